@@ -30,18 +30,22 @@ enum class ElementType : uint32_t {
   Complex64
 };
 
-const char* to_string(ElementType type);  // "<unknown>" for a stray code
-size_t element_size_of(ElementType type);
+const char* to_string(ElementType type);   // "<unknown>" for a stray code
+size_t element_size_of(ElementType type);  // bytes; 0 for None and stray codes
 
-// A view of a tensor. A copy writes into the same buffer.
+// The product of the dimensions: 1 without any, 0 when it is negative. Throws std::bad_alloc when it overflows.
+size_t element_count_of(const std::vector<int32_t>& shape);
+
+// A view of a tensor. A copy writes into the same buffer. The default value stands for a missing tensor.
 struct Tensor {
   void* data = nullptr;
   std::vector<int32_t> shape;  // outermost first
-  size_t element_count = 1;    // the product of the shape; 0 when that is negative
+  size_t element_count = 0;    // the product of the shape; 0 when that is negative
   ElementType element_type = ElementType::None;
   size_t element_size = 0;  // bytes
 
   size_t byte_size() const { return element_count * element_size; }
+  bool is_found() const { return data != nullptr && element_type != ElementType::None; }
 
   // Stores the value converted to the element type; false when the index or the type does not allow it.
   bool set_element(size_t index, int32_t value);
@@ -51,6 +55,9 @@ struct OwningTensor {
   std::vector<uint8_t, AlignedAllocator<uint8_t>> storage;
   Tensor tensor;  // its data is the first byte of storage; null when storage is empty
 };
+
+// A tensor with zeroed storage of its own.
+std::shared_ptr<OwningTensor> make_tensor(std::vector<int32_t> shape, ElementType type);
 
 // Keyed by unique identifier: a tensor's class, "|" and its format.
 using TensorMap = std::unordered_map<std::string, std::shared_ptr<OwningTensor>>;

@@ -1,0 +1,53 @@
+// What a model stage says about its tensors: what each is for, under which key its buffer lives, and named parameters.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <iterator>
+#include <map>
+#include <string>
+#include <vector>
+
+namespace zell {
+
+enum class TensorDirection : int32_t { Input = 0, Output = 1 };
+
+struct TensorDescription {
+  std::string name;          // in the model
+  std::string tensor_class;  // what it is for, like "input_image"
+  std::string format;        // how it is laid out or used, like "stereo_nhwc_var"
+  TensorDirection direction = TensorDirection::Input;
+};
+
+// Each stage has one, shared by its engine and its evaluator. It never changes once they have it, so any thread may
+// read it. Lists keep the order of the model.
+class ITensorMetadata {
+ public:
+  virtual ~ITensorMetadata() = default;
+
+  virtual std::vector<TensorDescription> GetTensorDescriptions(TensorDirection direction) const = 0;
+  virtual std::vector<TensorDescription> GetTensorsByClassPrefix(const std::string& prefix,
+                                                                 TensorDirection direction) const = 0;
+  virtual std::vector<TensorDescription> GetTensors(const std::string& tensor_class,
+                                                    TensorDirection direction) const = 0;
+  virtual std::vector<TensorDescription> GetTensorsByFormat(const std::string& format,
+                                                            TensorDirection direction) const = 0;
+  virtual float GetParam(const std::string& name) const = 0;
+  // The tensor names, or pairs of them, that the model lists under a key such as "manual_update".
+  virtual std::vector<std::string> GetInputList(const std::string& key) const = 0;
+  virtual std::map<std::string, std::string> GetInputValueMap(const std::string& key) const = 0;
+  // True when the model brings its own value for inputs of this class, which nobody may then overwrite.
+  virtual bool UsesModelDefault(const std::string& tensor_class) const = 0;
+  // The key of a tensor's buffer in the tensor map; the name itself when the model doesn't describe it.
+  virtual std::string GetUniqueIdentifier(const std::string& name) const = 0;
+};
+
+// The descriptions that a predicate accepts, in their order.
+template <typename Predicate>
+std::vector<TensorDescription> select_tensors(const std::vector<TensorDescription>& from, Predicate accepts) {
+  std::vector<TensorDescription> selected;
+  std::copy_if(from.begin(), from.end(), std::back_inserter(selected), accepts);
+  return selected;
+}
+
+}  // namespace zell
