@@ -10,9 +10,14 @@
 #include <string>
 #include <string_view>
 
-namespace kestrover::log {
+#include "foundation/log/Level.h"
+#include "foundation/log/LoggerSettings.h"
 
-enum class Level : int32_t { trace, debug, info, warning, error, critical, off, n_levels };
+namespace spdlog {
+class logger;
+}
+
+namespace kestrover::log {
 
 // Where a log statement stands in the source.
 struct Statement {
@@ -31,25 +36,51 @@ class Logger {
   Logger& operator=(const Logger&) = delete;
 
   const std::string& name() const { return name_; }
-  bool should_log(Level level) const { return level != Level::off && level >= level_; }
+  const LoggerSettings& settings() const { return settings_; }
+  bool should_log(Level level) const { return level != Level::off && level >= settings_.level; }
 
   void log(Level level, std::string_view message);
   // Writes the message behind the prefix of function and line; also the source file when LIBVESK_VERBOSE is set.
   void log(Level level, const Statement& statement, std::string_view message);
 
  private:
-  std::string name_;
-  Level level_;
+  friend void set_pattern(Logger& logger, const std::string& pattern);
+  friend void flush_on(std::string_view name, Level level);
+  friend void flush_logger(const std::shared_ptr<Logger>& logger);
+  enum class State : int32_t { fresh, ready, failed };
+
+  void init();
+
+  const std::string name_;
+  const LoggerSettings settings_;
+  std::string pattern_;                     // guarded by the initialisation lock
+  std::shared_ptr<spdlog::logger> writer_;  // set before the state becomes `ready`, never changed after
+  std::atomic<State> state_{State::fresh};  // leaves `fresh` once, under the initialisation lock
 };
 
 const std::shared_ptr<Logger>& zellc_logger(Level level = Level::info);
 const std::shared_ptr<Logger>& server_logger(Level level = Level::info);
-const std::shared_ptr<Logger>& performance_logger(Level level = Level::info);
+const std::shared_ptr<Logger>& performance_logger(Level level = Level::info);  // drops every message
 const std::shared_ptr<Logger>& opencv_logger(Level level = Level::info);
 const std::shared_ptr<Logger>& camuvc_logger(Level level = Level::info);
 const std::shared_ptr<Logger>& user_logger(Level level = Level::info);
 const std::shared_ptr<Logger>& stats_logger(Level level = Level::info);
 const std::shared_ptr<Logger>& console_logger(Level level = Level::info);
+
+// Whether LIBVESK_VERBOSE is set, to whatever value.
+bool verbose();
+
+// Log files go to LIBVESK_LOGDIR, else to the directory set here, else to the working directory.
+std::string log_directory();
+void set_log_directory(const std::string& directory);
+
+// Changes the line pattern. Loggers that write to one file share its pattern.
+void set_pattern(Logger& logger, const std::string& pattern);
+// From this level on the logger flushes after each message. Does nothing before the logger's first message.
+void flush_on(std::string_view name, Level level);
+void flush_logger(const std::shared_ptr<Logger>& logger);
+void for_each_logger(const std::function<void(const std::shared_ptr<Logger>&)>& call);
+void flush();
 
 }  // namespace kestrover::log
 

@@ -1,0 +1,62 @@
+#include "foundation/log/LoggerSettings.h"
+
+#include <array>
+#include <cctype>
+#include <charconv>
+#include <cstdlib>
+#include <optional>
+
+namespace kestrover::log {
+
+namespace {
+
+// The 32-bit number at the start of the text, as 64 bits with its sign; what follows it doesn't matter.
+std::optional<uint64_t> leading_number(std::string_view text) {
+  while (!text.empty() && std::isspace(static_cast<unsigned char>(text.front()))) text.remove_prefix(1);
+  if (text.size() > 1 && text[0] == '+' && text[1] != '-') text.remove_prefix(1);
+  int32_t number = 0;
+  if (std::from_chars(text.data(), text.data() + text.size(), number).ec != std::errc()) return std::nullopt;
+  return static_cast<uint64_t>(int64_t{number});
+}
+
+// Changes the target when the variable exists. False ends the reading of the environment: the variable holds no number.
+bool read_number(const char* variable, uint64_t& target) {
+  const char* text = std::getenv(variable);
+  if (!text) return true;
+  const auto number = leading_number(text);
+  if (number) target = *number;
+  return number.has_value();
+}
+
+}  // namespace
+
+Level LevelFromText(std::string_view text) {
+  constexpr std::array<std::string_view, 7> names = {"trace", "debug", "info", "warning", "error", "critical", "off"};
+  for (size_t level = 0; level < names.size(); ++level)
+    if (text == names[level]) return static_cast<Level>(level);
+  if (text == "warn") return Level::warning;
+  if (text == "err") return Level::error;
+  return Level::off;
+}
+
+void LoggerSettings::read_environment() {
+  if (const char* text = std::getenv("LIBVESK_LOG_LEVEL")) level = LevelFromText(text);
+
+  const bool days_given = std::getenv("LIBVESK_LOG_DAYS") != nullptr;
+  if (!read_number("LIBVESK_LOG_DAYS", log_days)) return;
+  if (days_given && log_days != 0) {
+    uint64_t hour = log_days_rotation_hour;
+    if (read_number("LIBVESK_LOG_DAYS_ROTATION_HOUR", hour) && hour <= 23) log_days_rotation_hour = hour;
+    return;
+  }
+
+  if (!read_number("LIBVESK_MAX_LOG_SIZE", max_log_size)) return;
+  if (!read_number("LIBVESK_MAX_LOG_FILES", max_log_files)) return;
+  if (std::getenv("LIBVESK_MAX_LOG_FILES") && max_log_files != 0) log_days = 0;
+
+  const char* rotate = std::getenv("LIBVESK_ROTATE_LOGS_ON_OPEN");
+  if (rotate && std::string_view(rotate) == "true") rotate_on_open = true;
+  if (rotate && std::string_view(rotate) == "false") rotate_on_open = false;
+}
+
+}  // namespace kestrover::log
