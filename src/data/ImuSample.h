@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "data/ZellRecords.h"
+
 namespace zell {
 
 struct ImuSample {
@@ -18,5 +20,11 @@ struct ImuCalibration {
   float accel[12] = {};
   float gyro[12] = {};
 };
+
+// Which sensor of an ImuCalibration.
+enum class ImuSensor { Accelerometer, Gyroscope };
+
+// The point under the sensor's transform, with its offset.
+ZellVector TransformPoint3x4(const ImuCalibration& calibration, ImuSensor sensor, const ZellVector& point);
 
 }  // namespace zell
