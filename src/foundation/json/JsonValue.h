@@ -81,6 +81,10 @@ class JsonValue {
   // The elements; throws "Type is not array" for any other kind.
   const Array& RequireArray() const;
 
+  // The same kind with the same content; the numbers 1 and 1.0 differ.
+  bool operator==(const JsonValue& other) const { return content_ == other.content_; }
+  bool operator!=(const JsonValue& other) const { return !(*this == other); }
+
   // Conversions never fail: text without a leading number and kinds without one give 0, floating values saturate.
   std::string AsString() const;  // a string itself, any other kind its raw text
   bool AsBool() const;
@@ -91,10 +95,12 @@ class JsonValue {
   float AsFloat() const;
   double AsDouble() const;
 
+  // Floating values honour the stream's precision and notation; a Double leaves the stream in fixed notation.
   void Write(std::ostream& stream, JsonFormat format = {}) const;
   std::string ToString(JsonFormat format = {}) const;
 
-  // Reads one value and stops right behind it. On any error the target is left unchanged.
+  // Reads one value and stops right behind it. On any error the target is left unchanged. Lenient about commas
+  // between elements; more than 512 nested arrays and hashes are an error.
   static std::istream& Read(std::istream& stream, JsonValue& target);
   // The same from a text; false on an error. `rest`, when given, gets what follows the value.
   static bool Parse(std::string_view text, JsonValue& target, std::string_view* rest = nullptr);
@@ -103,6 +109,8 @@ class JsonValue {
   std::variant<std::monostate, Array, Hash, std::string, Time, bool, int32_t, uint32_t, int64_t, uint64_t, float,
                double, long double>
       content_;  // in the order of Kind
+
+  friend class JsonWriter;
 };
 
 std::ostream& operator<<(std::ostream& stream, const JsonValue& value);

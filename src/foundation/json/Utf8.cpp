@@ -1,0 +1,69 @@
+#include "foundation/json/Utf8.h"
+
+namespace zell {
+namespace {
+
+constexpr char32_t last_code_point = 0x10FFFF;
+
+// How many bytes follow the lead byte; -1 for a byte that starts no code point.
+int continuation_count(unsigned char lead) {
+  if (lead < 0x80) return 0;
+  if (lead < 0xC0 || lead > 0xF7) return -1;
+  return lead < 0xE0 ? 1 : lead < 0xF0 ? 2 : 3;
+}
+
+}  // namespace
+
+void AppendUtf8(std::string& target, char32_t code_point) {
+  const auto continuation = [&](int shift) { return static_cast<char>(0x80 | ((code_point >> shift) & 0x3F)); };
+  if (code_point < 0x80) {
+    target += static_cast<char>(code_point);
+  } else if (code_point < 0x800) {
+    target += static_cast<char>(0xC0 | (code_point >> 6));
+    target += continuation(0);
+  } else if (code_point < 0x10000) {
+    target += static_cast<char>(0xE0 | (code_point >> 12));
+    target += continuation(6);
+    target += continuation(0);
+  } else {
+    target += static_cast<char>(0xF0 | (code_point >> 18));
+    target += continuation(12);
+    target += continuation(6);
+    target += continuation(0);
+  }
+}
+
+std::string Utf32ToUtf8(std::u32string_view text) {
+  std::string result;
+  for (size_t i = 0; i < text.size(); ++i) {
+    char32_t code_point = text[i];
+    if (IsHighSurrogate(code_point)) {
+      if (i + 1 == text.size() || !IsLowSurrogate(text[i + 1])) break;
+      code_point = CombineSurrogates(code_point, text[++i]);
+    }
+    if (code_point > last_code_point) break;
+    AppendUtf8(result, code_point);
+  }
+  return result;
+}
+
+std::u32string Utf8ToUtf32(std::string_view text) {
+  std::u32string result;
+  for (size_t i = 0; i < text.size();) {
+    const auto lead = static_cast<unsigned char>(text[i]);
+    const int following = continuation_count(lead);
+    if (following < 0 || text.size() - i <= static_cast<size_t>(following)) break;
+    char32_t code_point = following == 0 ? lead : lead & (0x3F >> following);
+    for (int k = 1; k <= following; ++k) {
+      const auto byte = static_cast<unsigned char>(text[i + k]);
+      if ((byte & 0xC0) != 0x80) return result;
+      code_point = (code_point << 6) | (byte & 0x3F);
+    }
+    if (code_point > last_code_point) break;
+    result += code_point;
+    i += 1 + following;
+  }
+  return result;
+}
+
+}  // namespace zell
