@@ -31,10 +31,11 @@ LogDirectory& stored_log_directory() {
   return directory;
 }
 
-LoggerSettings read_settings(Level level) {
+LoggerSettings read_settings(const std::string& name, Level level) {
   LoggerSettings settings;
   settings.level = level;
   settings.read_environment();
+  if (name == "performance") settings.level = Level::off;
   return settings;
 }
 
@@ -44,7 +45,7 @@ std::string_view base_name(std::string_view path) {
 
 }  // namespace
 
-Logger::Logger(std::string name, Level level) : name_(std::move(name)), settings_(read_settings(level)) {}
+Logger::Logger(std::string name, Level level) : name_(std::move(name)), settings_(read_settings(name_, level)) {}
 
 Logger::~Logger() = default;
 
@@ -65,7 +66,6 @@ void Logger::init() {
 }
 
 void Logger::log(Level level, std::string_view message) {
-  if (name_ == "performance") return;
   if (state_ == State::fresh && should_log(level)) init();
   if (state_ != State::ready) return;
   writer_->log(to_library_level(level), spdlog::string_view_t(message.data(), message.size()));

@@ -60,7 +60,7 @@ class Logger {
 
 const std::shared_ptr<Logger>& zellc_logger(Level level = Level::info);
 const std::shared_ptr<Logger>& server_logger(Level level = Level::info);
-const std::shared_ptr<Logger>& performance_logger(Level level = Level::info);  // drops every message
+const std::shared_ptr<Logger>& performance_logger(Level level = Level::info);  // always off
 const std::shared_ptr<Logger>& opencv_logger(Level level = Level::info);
 const std::shared_ptr<Logger>& camuvc_logger(Level level = Level::info);
 const std::shared_ptr<Logger>& user_logger(Level level = Level::info);
