@@ -3,10 +3,12 @@
 #include <spdlog/logger.h>
 
 #include <cstdlib>
+#include <fstream>
 #include <mutex>
 #include <utility>
 
 #include "foundation/log/Sinks.h"
+#include "foundation/paths/Directories.h"
 
 namespace kestrover::log {
 
@@ -34,6 +36,8 @@ LogDirectory& stored_log_directory() {
 LoggerSettings read_settings(const std::string& name, Level level) {
   LoggerSettings settings;
   settings.level = level;
+  auto config = zell::OpenServiceConfig();
+  settings.read_config_file(config);
   settings.read_environment();
   if (name == "performance") settings.level = Level::off;
   return settings;
@@ -102,6 +106,14 @@ std::string log_directory() {
   auto& stored = stored_log_directory();
   const std::lock_guard lock(stored.mutex);
   return stored.path.empty() ? "." : stored.path;
+}
+
+std::string default_log_directory() {
+  return zell::GetConfigDirectory() + "/Logs/";
+}
+
+bool is_service() {
+  return zell::IsService().value_or(false);
 }
 
 void set_log_directory(const std::string& directory) {

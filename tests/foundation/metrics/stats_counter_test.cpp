@@ -1,5 +1,6 @@
 #include "foundation/metrics/StatsCounter.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -13,7 +14,7 @@ TEST(StatsCounter, ThreadsThatNameTheSameCountersLoseNothing) {
     std::vector<std::jthread> threads;
     for (int thread = 0; thread < 4; ++thread)
       threads.emplace_back([&] {
-        for (int i = 0; i < 5000; ++i) ++counters.counter("c" + std::to_string(i % 2000));
+        for (int i = 0; i < 5000; ++i) ++counters.counter(fmt::format("c{}", i % 2000));
       });
   }
   EXPECT_EQ(counters.counter("c0"), 12u);

@@ -3,9 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <limits>
+#include <type_traits>
+#include <vector>
 
 template <typename T>
-static void sample(kr::ValueMetric<T>& metric, std::initializer_list<T> values) {
+static void sample(kr::ValueMetric<T>& metric, const std::vector<std::type_identity_t<T>>& values) {
   metric.Enable();
   metric.StartSampling();
   for (const T value : values) metric.Update(value);
