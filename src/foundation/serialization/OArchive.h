@@ -19,6 +19,9 @@ class OArchive {
   OArchive(const OArchive&) = delete;
   OArchive& operator=(const OArchive&) = delete;
 
+  // For bytes that follow a value outside of the format.
+  IOutputStream& stream() { return stream_; }
+
   // The bytes as they are, behind their 32-bit count when `with_count` is set.
   virtual void write_bytes(const void* data, uint64_t count, bool with_count) = 0;
   // A 32-bit count and `count` times `element_size` bytes.

@@ -39,8 +39,6 @@ class OArchiveZellSerial : public OArchiveRegistry {
   uint64_t sequence_size(const IArrayReader& sequence) override;
   uint64_t dictionary_size(IDictionaryReader& dictionary) override;
 
-  IOutputStream& stream() { return stream_; }
-
  private:
   struct Pending {
     uint32_t number;
