@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <iosfwd>
 #include <string_view>
 
 #include "foundation/log/Level.h"
@@ -19,9 +18,7 @@ struct LoggerSettings {
   uint64_t max_log_files = 3;
   bool rotate_on_open = false;
 
-  // The content of config.json; without a JSON object nothing changes.
-  void read_config_file(std::istream& file);
-  // Wins over the file, so it is read after it.
+  // The environment wins over the file, so it is read last.
   void read_environment();
 };
 

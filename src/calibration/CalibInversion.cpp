@@ -1,0 +1,138 @@
+#include "calibration/CalibInversion.h"
+
+#include <Eigen/QR>
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <vector>
+
+namespace CalibInversion {
+namespace {
+
+// The device's mapping is used as far as it keeps spreading points and stays near the image.
+constexpr double least_slope = 0.25;
+constexpr double largest_sensor_radius = 6;
+constexpr double largest_plane_radius = 4;
+
+constexpr int sample_count = 400;
+
+using Coefficients = Eigen::Matrix<double, 6, 1>;
+
+double Numerator(const Coefficients& k, double x) {
+  return 1 + x * (k[0] + x * (k[1] + x * k[2]));
+}
+double Denominator(const Coefficients& k, double x) {
+  return 1 + x * (k[3] + x * (k[4] + x * k[5]));
+}
+
+double Map(const Coefficients& k, double radius) {
+  const double x = radius * radius;
+  return radius * Numerator(k, x) / Denominator(k, x);
+}
+
+double PlaneToStereographic(double radius) {
+  return 2 * radius / (1 + std::sqrt(1 + radius * radius));
+}
+
+// The sensor radius up to which the device's mapping is used; 0 when it fails at once.
+double UsableRadius(const Coefficients& radial) {
+  constexpr double step = largest_sensor_radius / 1200;
+  double radius = 0, mapped = 0;
+  while (radius + step <= largest_sensor_radius) {
+    const double next = Map(radial, radius + step);
+    const bool usable = next - mapped >= least_slope * step && next <= largest_plane_radius;
+    if (!usable) break;  // also for NaN
+    radius += step;
+    mapped = next;
+  }
+  return radius;
+}
+
+struct Sample {
+  double from, to;  // radii
+};
+
+// Sensor radii and where the mapping takes them, from the centre to the end of the usable range and denser toward the
+// end, where fits are worst.
+template <typename Mapping>
+std::vector<Sample> SampleMapping(double usable_radius, Mapping mapping) {
+  std::vector<Sample> samples;
+  for (int i = 1; i <= sample_count; ++i) {
+    const double sensor = usable_radius * std::sin(std::numbers::pi / 2 * i / sample_count);
+    samples.push_back({sensor, mapping(sensor)});
+  }
+  return samples;
+}
+
+void Invert(std::vector<Sample>& samples) {
+  for (Sample& sample : samples) std::swap(sample.from, sample.to);
+}
+
+// Least squares over the error of the mapped radius. Multiplying with the denominator makes the problem linear; each
+// round divides by the denominator of the round before to take that weight out again. The last `dropped` coefficients
+// of the denominator stay 0.
+Coefficients FitSamples(const std::vector<Sample>& samples, int dropped) {
+  constexpr int rounds = 6;
+  const double unit = samples.back().from * samples.back().from;  // keeps the powers in [0, 1]
+  Eigen::Matrix<double, Eigen::Dynamic, 6> system(samples.size(), 6);
+  Eigen::VectorXd target(samples.size());
+  Coefficients fitted = Coefficients::Zero();
+  for (int round = 0; round < rounds; ++round) {
+    for (size_t i = 0; i < samples.size(); ++i) {
+      const auto [from, to] = samples[i];
+      const double x = from * from / unit;
+      const double weight = 1 / std::max(std::abs(Denominator(fitted, x)), 1e-3);
+      const double numerator = weight * from, denominator = -weight * to;
+      system.row(i) << numerator * x, numerator * x * x, numerator * x * x * x, denominator * x, denominator * x * x,
+          denominator * x * x * x;
+      target[i] = weight * (to - from);
+    }
+    fitted.head(6 - dropped) = system.leftCols(6 - dropped).colPivHouseholderQr().solve(target);
+  }
+  const double square = unit * unit, cube = square * unit;
+  return fitted.cwiseQuotient(Coefficients{unit, square, cube, unit, square, cube});
+}
+
+bool HasPole(const Coefficients& fitted, const std::vector<Sample>& samples) {
+  return !std::ranges::all_of(samples,
+                              [&](const Sample& sample) { return Denominator(fitted, sample.from * sample.from) > 0; });
+}
+
+Coefficients FitWithoutPole(const std::vector<Sample>& samples) {
+  Coefficients fitted = FitSamples(samples, 0);
+  for (int dropped = 1; dropped <= 3 && HasPole(fitted, samples); ++dropped) fitted = FitSamples(samples, dropped);
+  return fitted;
+}
+
+}  // namespace
+
+float RationalSet::Scale(float squared_radius) const {
+  const auto& k = coefficients;
+  const float x = std::min(squared_radius, limit);
+  return (1 + x * (k[0] + x * (k[1] + x * k[2]))) / (1 + x * (k[3] + x * (k[4] + x * k[5])));
+}
+
+std::optional<RationalSet> Fit(const std::array<float, 6>& radial, Mode mode) {
+  const Coefficients given = Eigen::Map<const Eigen::Matrix<float, 6, 1>>(radial.data()).cast<double>();
+  const double usable_radius = UsableRadius(given);
+  if (usable_radius == 0) return std::nullopt;
+
+  std::vector<Sample> samples =
+      SampleMapping(usable_radius, [&](double sensor) { return PlaneToStereographic(Map(given, sensor)); });
+  if (mode == Mode::PlaneToSensor) {
+    samples = SampleMapping(usable_radius, [&](double sensor) { return Map(given, sensor); });
+    Invert(samples);
+  } else if (mode == Mode::StereographicToSensor) {
+    // Inverts the fitted mapping, not the given one, so that a pixel comes back to where it was.
+    const Coefficients forward = FitWithoutPole(samples);
+    samples = SampleMapping(usable_radius, [&](double sensor) { return Map(forward, sensor); });
+    Invert(samples);
+  }
+
+  RationalSet set;
+  Eigen::Map<Eigen::Matrix<float, 6, 1>>(set.coefficients.data()) = FitWithoutPole(samples).cast<float>();
+  set.limit = static_cast<float>(samples.back().from * samples.back().from);
+  return set;
+}
+
+}  // namespace CalibInversion

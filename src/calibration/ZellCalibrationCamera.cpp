@@ -1,0 +1,78 @@
+// The lens mappings of one camera of the legacy stereo model.
+#include <Eigen/LU>
+#include <algorithm>
+
+#include "calibration/ZellCalibration.h"
+
+namespace {
+
+cv::Point2f TangentialShift(const float (&tangential)[2], cv::Point2f point) {
+  const float square = point.dot(point), product = point.x * point.y;
+  return {2 * tangential[0] * product + tangential[1] * (square + 2 * point.x * point.x),
+          tangential[0] * (square + 2 * point.y * point.y) + 2 * tangential[1] * product};
+}
+
+cv::Point2f Apply(const Eigen::Matrix3f& projection, cv::Point2f point) {
+  const Eigen::Vector3f result = projection * Eigen::Vector3f(point.x, point.y, 1);
+  return {result.x() / result.z(), result.y() / result.z()};
+}
+
+cv::Point2f Apply(const CalibInversion::RationalSet& lens, cv::Point2f point) {
+  return point * lens.Scale(point.dot(point));
+}
+
+}  // namespace
+
+void ZellCalibration::Camera::SetUp(double x_offset) {
+  const ExtrinsicCalibration& extrinsics = stored.extrinsics;
+  // The Cayley transform turns half the rotation vector into a rotation.
+  const Eigen::Vector3d half =
+      Eigen::Vector3d(-extrinsics.rotation[0], extrinsics.rotation[1], -extrinsics.rotation[2]) / 2;
+  Eigen::Matrix3d cross;
+  cross << 0, -half.z(), half.y(),  //
+      half.z(), 0, -half.x(),       //
+      -half.y(), half.x(), 0;
+  const Eigen::Matrix3d identity = Eigen::Matrix3d::Identity();
+  const Eigen::Matrix3d rotation = (identity - cross).inverse() * (identity + cross);
+
+  const double f = extrinsics.f == 0 ? 1 : extrinsics.f;
+  Eigen::Matrix3d shift = identity;
+  shift(0, 2) = -(extrinsics.x0 + x_offset) / f;
+  shift(1, 2) = -extrinsics.y0 / f;
+  to_stereographic = (rotation * shift).cast<float>();
+  from_stereographic = (rotation * shift).inverse().cast<float>();
+  inverse_f = 1 / stored.intrinsics.f;
+}
+
+void ZellCalibration::Camera::FitInverse() {
+  using CalibInversion::Mode;
+  const std::array<float, 6> radial = std::to_array(stored.intrinsics.radial);
+  const bool bent = std::ranges::any_of(radial, [](float value) { return value != 0; });
+  const auto forward = bent ? CalibInversion::Fit(radial, Mode::SensorToStereographic) : std::nullopt;
+  if (forward) {
+    // The usable range does not depend on the mode, so the other two fits succeed as well.
+    sensor_to_stereographic = *forward;
+    reported = CalibInversion::Fit(radial, Mode::PlaneToSensor).value();
+    stereographic_to_sensor = CalibInversion::Fit(radial, Mode::StereographicToSensor).value();
+    return;
+  }
+  // A lens without distortion: the plain stereographic mapping, fitted, and its exact inverse.
+  sensor_to_stereographic = {{0.4407f, 0.02229f, 0.00006825f, 0.6877f, 0.07742f, 0.001012f}, 36};
+  reported = {{}, 36};
+  stereographic_to_sensor = {{0, 0, 0, -0.25f, 0, 0}, 3.99f};
+}
+
+cv::Point2f ZellCalibration::Camera::SensorToStereographic(cv::Point2f sensor) const {
+  const cv::Point2f offset(stored.intrinsics.offset[0], stored.intrinsics.offset[1]);
+  cv::Point2f point = (sensor - offset) * inverse_f;
+  point += TangentialShift(stored.intrinsics.tangential, point);
+  return Apply(to_stereographic, Apply(sensor_to_stereographic, point));
+}
+
+cv::Point2f ZellCalibration::Camera::StereographicToSensor(cv::Point2f point) const {
+  const cv::Point2f target = Apply(stereographic_to_sensor, Apply(from_stereographic, point));
+  // The point whose tangential shift leads to the target. The shift is small, so three steps are enough.
+  cv::Point2f source = target;
+  for (int step = 0; step < 3; ++step) source = target - TangentialShift(stored.intrinsics.tangential, source);
+  return source * stored.intrinsics.f + cv::Point2f(stored.intrinsics.offset[0], stored.intrinsics.offset[1]);
+}

@@ -1,0 +1,73 @@
+// Every model must bring a pixel back to where it came from.
+#include <Eigen/Geometry>
+
+#include "Examples.h"
+
+namespace {
+
+constexpr double tolerance = 0.05;  // pixels
+
+// The largest distance between a pixel and the image of its ray, over the whole image.
+template <typename ToRay>
+double WorstError(const zell::Calibration& calibration, uint32_t camera, cv::Size image, ToRay to_ray) {
+  double worst = 0;
+  for (int y = 0; y < image.height; y += 5) {
+    for (int x = 0; x < image.width; x += 5) {
+      const cv::Point2f pixel(x, y);
+      const double error = cv::norm(calibration.RectilinearToPixel(to_ray(pixel), camera) - pixel);
+      if (!(error <= worst)) worst = error;  // keeps NaN
+    }
+  }
+  return worst;
+}
+
+double WorstError(const zell::Calibration& calibration, uint32_t camera, cv::Size image) {
+  return WorstError(calibration, camera, image,
+                    [&](cv::Point2f pixel) { return calibration.PixelToRectilinear(pixel, camera); });
+}
+
+}  // namespace
+
+TEST(PixelMapping, ComesBackToThePixel) {
+  for (uint32_t camera : {0, 1}) {
+    EXPECT_LT(WorstError(ExampleZell(), camera, {640, 240}), tolerance);
+    EXPECT_LT(WorstError(ExampleFisheye(), camera, {640, 480}), tolerance);
+  }
+  EXPECT_LT(WorstError(kr::KbRad4({ExampleKbRad4Camera()}), 0, {640, 480}), tolerance);
+}
+
+TEST(PixelMapping, LegacyLensWithoutDistortionIsALittleOff) {
+  // Its way out is the device's approximation of the stereographic mapping, its way back the exact one.
+  SerializedCalibration block = ExampleBlock();
+  for (CameraCalibration& camera : block.cameras) std::ranges::fill(camera.intrinsics.radial, 0);
+  CalibrationBlockSeal(block);
+  EXPECT_LT(WorstError(ZellCalibration(block, ExampleImage()), 0, {640, 240}), 0.15);
+}
+
+TEST(PixelMapping, KbRad4TurnsRaysOnTheWayOutOnly) {
+  // Rays come out turned by the camera's stored rotation, but are projected in the camera's own frame.
+  kr::KbRad4::Camera second = ExampleKbRad4Camera(-0.064f);
+  zell::Matrix4f pose = second.pose();
+  pose.topLeftCorner<3, 3>() = Eigen::AngleAxisf(0.1f, Eigen::Vector3f(1, 2, 3).normalized()).toRotationMatrix();
+  second.set_pose(pose);
+  const kr::KbRad4 calibration({ExampleKbRad4Camera(), second});
+
+  const Eigen::Matrix3f back = second.rotation().transpose();
+  const auto unturned = [&](cv::Point2f pixel) {
+    const cv::Point2f ray = calibration.PixelToRectilinear(pixel, 1);
+    const Eigen::Vector3f point = back * Eigen::Vector3f(ray.x, ray.y, 1);
+    return cv::Point2f(point.x() / point.z(), point.y() / point.z());
+  };
+  EXPECT_LT(WorstError(calibration, 1, {640, 480}, unturned), tolerance);
+  EXPECT_GT(WorstError(calibration, 1, {640, 480}), 10);
+}
+
+TEST(PixelMapping, TheOpticalAxisIsThePrincipalPoint) {
+  EXPECT_EQ(kr::KbRad4({ExampleKbRad4Camera()}).RectilinearToPixel({0, 0}, 0), cv::Point2f(318, 242));
+  EXPECT_EQ(kr::KbRad4({ExampleKbRad4Camera()}).PixelToRectilinear({318, 242}, 0), cv::Point2f(0, 0));
+  zell::FisheyeCalibration::Rig rig;
+  rig.left = rig.right = {280, 280, 320, 240, {0.05f, 0, 0, 0}, {}};
+  const zell::FisheyeCalibration fisheye(640, 480, rig);
+  EXPECT_EQ(fisheye.RectilinearToPixel({0, 0}, 0), cv::Point2f(320, 240));
+  EXPECT_EQ(fisheye.PixelToRectilinear({320, 240}, 0), cv::Point2f(0, 0));
+}
