@@ -1,0 +1,307 @@
+#include "wire/net/AsioConnection.h"
+
+#include <algorithm>
+#include <asio/post.hpp>
+
+#include "wire/net/FrameReader.h"
+
+namespace vek::net {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr size_t kBytesPerCall = 65536;
+constexpr int kWritesPerTurn = 16;              // then the other connections get their turn
+constexpr size_t kMaximumReplyBytes = 1 << 20;  // unread replies; beyond them no more requests are read
+constexpr auto kLongestTimeout = 24h * 365;
+
+bool is_ready(const std::shared_future<bool>& result) {
+  return result.wait_for(0s) == std::future_status::ready;
+}
+
+}  // namespace
+
+// Only the I/O thread uses a link, but for the queue.
+struct AsioConnection::Link {
+  Link(Socket open_socket, std::shared_ptr<BufferPools> pools)
+      : socket(std::move(open_socket)), incoming(std::move(pools)) {}
+
+  // Writes what the socket takes at once. Gives would_block when there is more to write later.
+  std::error_code write_some() {
+    std::error_code error;
+    for (int i = 0; i < kWritesPerTurn; ++i) {
+      const auto& buffers = outgoing.gather(kBytesPerCall);
+      if (buffers.empty()) return {};
+      outgoing.written(socket.write_some(buffers, error));
+      if (error) return error;
+    }
+    return asio::error::would_block;
+  }
+
+  Socket socket;
+  FrameReader incoming;
+  WriteQueue outgoing;
+  bool delivering = false;         // frames are handed out; what that sends is written together afterwards
+  bool waits_for_room = false;     // the socket's buffer is full, a completion will go on writing
+  bool waits_for_replies = false;  // nothing is read until the peer has taken replies
+};
+
+void AsioConnection::takeSocket(Socket open_socket) {
+  if (!open_socket.is_open()) return;
+  open_socket.non_blocking(true);
+  link_ = std::make_shared<Link>(std::move(open_socket), buffers_);
+  socketConnected(link_->socket);
+  connected_ = established_ = true;
+}
+
+AsioConnection::~AsioConnection() {
+  // Pending reads, writes and connects hold the connection: an open one gets here only when it never began to read.
+  if (connected_) context_->run([this] { disconnect(link_); });
+  destroyExecutors();
+}
+
+std::shared_ptr<AsioConnection> AsioConnection::self() {
+  return std::static_pointer_cast<AsioConnection>(shared_from_this());
+}
+
+AsioConnection::LinkPointer AsioConnection::current_link() const {
+  std::lock_guard lock(link_mutex_);
+  return link_;
+}
+
+void AsioConnection::set_link(LinkPointer link) {
+  std::lock_guard lock(link_mutex_);
+  link_.swap(link);
+}
+
+void AsioConnection::post(std::function<void()> task) {
+  asio::post(context_->ioContext(), std::move(task));
+}
+
+bool AsioConnection::runOnIoThread(std::function<bool()> task) {
+  if (!HandlerExecutor::isThreadOf(this)) return context_->run(std::move(task));
+  post([self = self(), task = std::move(task)] { task(); });
+  return true;
+}
+
+int AsioConnection::descriptor() {
+  return context_->run([this] { return connected_ && link_->socket.is_open() ? link_->socket.native_handle() : -1; });
+}
+
+// --- Connecting
+
+AsioConnection::LinkPointer AsioConnection::open_link() {
+  if (connected_ || context_->isStopping()) return nullptr;
+  context_->connectionOpened(weak_from_this());
+  set_link(std::make_shared<Link>(Socket(context_->ioContext()), buffers_));
+  connected_ = true;
+  return link_;
+}
+
+bool AsioConnection::connectTo(const Endpoint& endpoint) {
+  return runOnIoThread([=, this] { return begin_connect(endpoint, nullptr); });
+}
+
+bool AsioConnection::connectToBlocking(const Endpoint& endpoint) {
+  if (HandlerExecutor::isThreadOf(this)) return false;  // executors run only while connected
+  if (context_->isIoThread()) return connect_here(endpoint);
+  const auto outcome = std::make_shared<std::promise<bool>>();
+  std::future<bool> connected = outcome->get_future();
+  if (!context_->run([&] { return begin_connect(endpoint, outcome); })) return false;
+  context_->wait(connected);
+  return connected.get();
+}
+
+bool AsioConnection::begin_connect(const Endpoint& endpoint, const ConnectOutcome& outcome) {
+  const auto self = this->self();
+  const LinkPointer link = open_link();
+  if (!link) return false;
+  link->socket.async_connect(endpoint, [self, link, outcome](const std::error_code& error) {
+    const bool connected = self->finish_connect(link, error);
+    if (outcome) outcome->set_value(connected);
+  });
+  return true;
+}
+
+bool AsioConnection::connect_here(const Endpoint& endpoint) {
+  const LinkPointer link = open_link();
+  if (!link) return false;
+  std::error_code error;
+  link->socket.connect(endpoint, error);
+  return finish_connect(link, error);
+}
+
+bool AsioConnection::finish_connect(const LinkPointer& link, std::error_code error) {
+  if (!is_alive(link)) return false;
+  if (!error) link->socket.non_blocking(true, error);
+  if (error) {
+    const bool was_open = link->socket.is_open();
+    end(link);
+    if (was_open && tellsDisconnectBeforeConnectFailed()) handleDisconnected();
+    handleConnectFailed();
+    return false;
+  }
+  socketConnected(link->socket);
+  established_ = true;
+  handleConnected();
+  write(link);  // frames sent while the connect was under way
+  return true;
+}
+
+void AsioConnection::handleConnected() {
+  context_->connectionOpened(weak_from_this());
+  const LinkPointer link = link_;
+  try {
+    Connection::handleConnected();
+  } catch (...) {
+    return disconnect(link);
+  }
+  read(link);
+}
+
+// --- Ending
+
+void AsioConnection::close() {
+  if (!connected_) return;
+  runOnIoThread([this, link = current_link()] {
+    if (is_alive(link) && established_) link->write_some();
+    disconnect(link);
+    return true;
+  });
+}
+
+void AsioConnection::end(const LinkPointer& link) {
+  connected_ = established_ = false;
+  link->outgoing.close();
+  failRequests();
+  std::error_code ignored;  // the descriptor is gone in any case
+  link->socket.close(ignored);
+  context_->connectionClosed(weak_from_this());
+}
+
+void AsioConnection::disconnect(const LinkPointer& link) {
+  if (!is_alive(link)) return;
+  end(link);
+  handleDisconnected();
+}
+
+// --- Reading: at most one read is under way, and none while frames are handed out
+
+void AsioConnection::read(const LinkPointer& link) {
+  link->waits_for_replies = link->outgoing.replyBytes() > kMaximumReplyBytes;
+  if (link->waits_for_replies) return;
+  try {
+    const auto space = link->incoming.space();
+    link->socket.async_read_some(
+        asio::buffer(space.data(), std::min(space.size(), kBytesPerCall)),
+        [self = self(), link](const std::error_code& error, size_t bytes) { self->bytes_read(link, error, bytes); });
+  } catch (const std::bad_alloc&) {
+    disconnect(link);
+  }
+}
+
+void AsioConnection::bytes_read(const LinkPointer& link, const std::error_code& error, size_t bytes) {
+  if (!is_alive(link)) return;
+  if (error) return disconnect(link);
+  try {
+    link->delivering = true;
+    link->incoming.received(bytes);
+    while (const auto frame = link->incoming.next()) {
+      dispatchReceived(*frame);
+      if (!is_alive(link)) return;
+    }
+    link->delivering = false;
+  } catch (...) {
+    // An observer threw, or the peer sent what cannot be a frame.
+    return disconnect(link);
+  }
+  write(link);
+  if (is_alive(link)) read(link);
+}
+
+// --- Writing
+
+bool AsioConnection::enqueue(const LinkPointer& link, OutgoingFrame frame) {
+  const auto added = link->outgoing.push(std::move(frame));
+  if (added == WriteQueue::Added::kRefused) return false;
+  if (context_->isIoThread()) {
+    write(link);
+  } else if (added == WriteQueue::Added::kFirst) {  // whoever writes the frames before it writes a later one too
+    asio::post(context_->ioContext(), [self = self(), link] { self->write(link); });
+  }
+  return true;
+}
+
+std::shared_future<bool> AsioConnection::enqueue_awaited(const LinkPointer& link, const FrameHeader& header,
+                                                         const DataView& payload) {
+  OutgoingFrame frame{.bytes = buffers_->makeFrameBuffer(header, {}), .borrowed = payload};
+  std::shared_future<bool> written = frame.outcome.emplace().get_future().share();
+  return enqueue(link, std::move(frame)) ? written : std::shared_future<bool>();
+}
+
+bool AsioConnection::implSend(const FrameHeader& header, const DataView& payload) {
+  if (!connected_) return false;
+  return enqueue(current_link(), {.bytes = buffers_->makeFrameBuffer(header, payload), .reply = header.isReply()});
+}
+
+bool AsioConnection::implSendBlocking(const FrameHeader& header, const DataView& payload) {
+  if (!connected_) return false;
+  const LinkPointer link = current_link();
+  const bool on_io_thread = context_->isIoThread();
+  if (on_io_thread && !established_) return false;  // the connect cannot go on before this call returns
+  const std::shared_future<bool> written = enqueue_awaited(link, header, payload);
+  if (!written.valid()) return false;
+  if (on_io_thread) {
+    write_until(link, written);
+  } else {
+    context_->wait(written);
+  }
+  return written.get();
+}
+
+bool AsioConnection::implSendTimed(const FrameHeader& header, const DataView& payload, int64_t timeout_ms) {
+  if (!connected_) return false;
+  if (context_->isIoThread()) throw std::runtime_error("implSendTimed cannot be called from ASIO thread");
+  const auto timeout = std::min<std::chrono::milliseconds>(std::chrono::milliseconds(timeout_ms), kLongestTimeout);
+  const auto deadline = std::chrono::steady_clock::now() + std::max(timeout, 0ms);
+  const LinkPointer link = current_link();
+  const std::shared_future<bool> written = enqueue_awaited(link, header, payload);
+  if (!written.valid()) return false;
+  if (!context_->wait(written, deadline)) {
+    post([self = self(), link, written] {
+      if (!is_ready(written)) self->disconnect(link);
+    });
+    context_->wait(written);
+  }
+  return written.get();
+}
+
+void AsioConnection::write(const LinkPointer& link) {
+  if (!is_alive(link) || !established_ || link->delivering || link->waits_for_room) return;
+  const std::error_code error = link->write_some();
+  if (error == asio::error::would_block) {
+    link->waits_for_room = true;
+    link->socket.async_wait(Socket::wait_write, [self = self(), link](const std::error_code&) {
+      link->waits_for_room = false;
+      self->write(link);
+    });
+  } else if (error) {
+    return disconnect(link);
+  }
+  if (link->waits_for_replies) read(link);
+}
+
+void AsioConnection::write_until(const LinkPointer& link, const std::shared_future<bool>& written) {
+  while (!is_ready(written)) {
+    const std::error_code error = link->write_some();
+    if (error == asio::error::would_block) {
+      std::error_code ignored;  // the next write meets it again
+      link->socket.wait(Socket::wait_write, ignored);
+    } else if (error) {
+      disconnect(link);
+    }
+  }
+}
+
+}  // namespace vek::net

@@ -1,0 +1,122 @@
+#include "wire/net/AsioContext.h"
+
+#include <asio/executor_work_guard.hpp>
+#include <asio/post.hpp>
+
+#include "wire/net/Connection.h"
+
+namespace vek::net {
+
+// Whoever runs the io_context holds `turn` for that time. `control` orders a stop after or before the restart that
+// every run begins with: a stop is never undone by it.
+struct AsioContext::Loop {
+  asio::io_context io{1};  // one thread at a time
+  asio::executor_work_guard<asio::io_context::executor_type> work{io.get_executor()};
+  std::mutex turn;
+  std::mutex control;
+
+  void run(const std::stop_token& ended) {
+    std::lock_guard my_turn(turn);
+    while (true) {
+      {
+        std::lock_guard lock(control);
+        if (ended.stop_requested()) return;
+        io.restart();
+      }
+      try {
+        io.run();
+      } catch (...) {
+        // An exception that left a handler must not end the thread that all connections depend on.
+      }
+    }
+  }
+
+  // With `turn` held.
+  bool run_one() {
+    {
+      std::lock_guard lock(control);
+      io.restart();
+    }
+    try {
+      return io.poll_one() > 0;
+    } catch (...) {
+      return true;
+    }
+  }
+};
+
+AsioContext::AsioContext() : loop_(std::make_shared<Loop>()) {}
+
+AsioContext::~AsioContext() {
+  end_thread();
+}
+
+bool AsioContext::start() {
+  std::lock_guard lock(loop_->control);
+  if (thread_.joinable()) return false;
+  thread_ = std::jthread([loop = loop_](const std::stop_token& ended) { loop->run(ended); });
+  return true;
+}
+
+bool AsioContext::end_thread() {
+  std::jthread ending;
+  {
+    std::lock_guard lock(loop_->control);
+    if (!thread_.joinable()) return false;
+    ending = std::move(thread_);
+    ending.request_stop();
+    loop_->io.stop();
+  }
+  if (isIoThread()) {
+    ending.detach();
+    return false;
+  }
+  ending.join();
+  return true;
+}
+
+void AsioContext::stop() {
+  using namespace std::chrono_literals;
+  stopping_ = true;
+  if (end_thread()) {
+    // Without the turn, somebody else runs the context and with it everything that is ready.
+    if (std::unique_lock turn(loop_->turn, std::try_to_lock); turn) {
+      post([this] { close_connections(); });
+      // A server that still accepts could keep this going for ever.
+      const auto deadline = std::chrono::steady_clock::now() + 1s;
+      while (loop_->run_one() && std::chrono::steady_clock::now() < deadline) {
+      }
+    }
+  }
+  stopping_ = false;
+}
+
+void AsioContext::close_connections() {
+  for (const auto& open : std::set(open_connections_)) {
+    if (const auto connection = open.lock()) connection->close();
+  }
+}
+
+asio::io_context& AsioContext::ioContext() {
+  return loop_->io;
+}
+
+std::thread::id AsioContext::threadId() const {
+  std::lock_guard lock(loop_->control);
+  return thread_.get_id();
+}
+
+bool AsioContext::isIoThread() const {
+  return loop_->io.get_executor().running_in_this_thread();
+}
+
+void AsioContext::post(std::function<void()> task) {
+  asio::post(loop_->io, std::move(task));
+}
+
+bool AsioContext::run_one_if_idle() {
+  std::unique_lock turn(loop_->turn, std::try_to_lock);
+  return turn && loop_->run_one();
+}
+
+}  // namespace vek::net

@@ -1,0 +1,41 @@
+// A worker thread that delivers the frames of some message types.
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <stop_token>
+#include <thread>
+
+#include "wire/net/BufferPools.h"
+
+namespace vek::net {
+
+class Connection;
+
+// Owned by its connection, which starts it at every connect and stops it at every disconnect. Frames are delivered one
+// at a time in the order of push(). Start, stop and push are called on the I/O thread only.
+class HandlerExecutor {
+ public:
+  explicit HandlerExecutor(Connection& owner) : owner_(owner) {}
+  ~HandlerExecutor() { stop(); }
+
+  void start();  // nothing happens when it already runs
+  void push(PooledBuffer frame);
+  // Returns when the frame being delivered is done; what is still queued belongs to the old connection and is dropped.
+  void stop();
+
+  // True on an executor thread of this connection. There, waiting for the I/O thread could be waiting for oneself.
+  static bool isThreadOf(const Connection* connection);
+
+ private:
+  void run(std::stop_token stopped);
+
+  Connection& owner_;
+  std::mutex mutex_;  // guards frames_
+  std::condition_variable_any changed_;
+  std::deque<PooledBuffer> frames_;
+  std::jthread thread_;
+};
+
+}  // namespace vek::net

@@ -1,0 +1,68 @@
+#include "wire/net/WriteQueue.h"
+
+#include <algorithm>
+
+namespace vek::net {
+
+namespace {
+constexpr size_t kBuffersPerWrite = 64;  // asio passes no more of them to the system at a time
+}
+
+WriteQueue::Added WriteQueue::push(OutgoingFrame frame) {
+  std::lock_guard lock(mutex_);
+  if (!open_) return Added::kRefused;
+  if (frame.reply) reply_bytes_ += frame.bytes.capacity();
+  frames_.push_back(std::move(frame));
+  return frames_.size() == 1 ? Added::kFirst : Added::kBehindOthers;
+}
+
+void WriteQueue::close() {
+  std::lock_guard lock(mutex_);
+  open_ = false;
+  while (!frames_.empty()) drop_front(false);
+}
+
+const std::vector<asio::const_buffer>& WriteQueue::gather(size_t limit) {
+  std::lock_guard lock(mutex_);
+  gathered_.clear();
+  size_t skip = written_of_first_;
+  const auto add = [&](const uint8_t* data, size_t size) {
+    const size_t skipped = std::min(skip, size);
+    skip -= skipped;
+    const size_t taken = std::min(size - skipped, limit);
+    limit -= taken;
+    if (taken > 0) gathered_.emplace_back(data + skipped, taken);
+  };
+  for (const OutgoingFrame& frame : frames_) {
+    if (limit == 0 || gathered_.size() + 2 > kBuffersPerWrite) break;
+    add(frame.bytes.data(), frame.bytes.size);
+    add(frame.borrowed.data, frame.borrowed.size);
+  }
+  return gathered_;
+}
+
+void WriteQueue::written(size_t bytes) {
+  std::lock_guard lock(mutex_);
+  written_of_first_ += bytes;
+  while (!frames_.empty()) {
+    const size_t size = frames_.front().bytes.size + frames_.front().borrowed.size;
+    if (written_of_first_ < size) return;
+    written_of_first_ -= size;
+    drop_front(true);
+  }
+}
+
+void WriteQueue::drop_front(bool outcome) {
+  OutgoingFrame& frame = frames_.front();
+  if (frame.reply) reply_bytes_ -= frame.bytes.capacity();
+  std::optional<std::promise<bool>> sender = std::move(frame.outcome);
+  frames_.pop_front();
+  if (sender) sender->set_value(outcome);
+}
+
+size_t WriteQueue::replyBytes() const {
+  std::lock_guard lock(mutex_);
+  return reply_bytes_;
+}
+
+}  // namespace vek::net

@@ -1,0 +1,47 @@
+// The frames that wait to be written to one socket.
+#pragma once
+
+#include <asio/buffer.hpp>
+#include <deque>
+#include <future>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "wire/net/BufferPools.h"
+
+namespace vek::net {
+
+struct OutgoingFrame {
+  PooledBuffer bytes = {};                         // the frame, or its header alone when the payload is borrowed
+  DataView borrowed = {};                          // payload of a sender that waits for the outcome
+  bool reply = false;                              // counts in replyBytes()
+  std::optional<std::promise<bool>> outcome = {};  // true once the whole frame is written
+};
+
+// Any thread adds frames, only the I/O thread takes them out. Frames leave whole and in order. Closing the queue
+// answers every waiting sender and refuses later frames, without the help of the I/O thread.
+class WriteQueue {
+ public:
+  enum class Added { kRefused, kFirst, kBehindOthers };
+  Added push(OutgoingFrame frame);
+  void close();
+
+  // The next bytes to write, at most `limit`; they stay in place until written() or close().
+  const std::vector<asio::const_buffer>& gather(size_t limit);
+  void written(size_t bytes);
+
+  size_t replyBytes() const;  // memory held by replies that the peer has not taken yet
+
+ private:
+  void drop_front(bool outcome);  // with mutex_ held
+
+  std::vector<asio::const_buffer> gathered_;  // I/O thread only
+  mutable std::mutex mutex_;                  // guards the members below
+  std::deque<OutgoingFrame> frames_;
+  size_t written_of_first_ = 0;
+  size_t reply_bytes_ = 0;
+  bool open_ = true;
+};
+
+}  // namespace vek::net
