@@ -13,6 +13,7 @@
 #include "foundation/json/JsonText.h"
 #include "foundation/json/JsonValue.h"
 #include "foundation/json/Utf8.h"
+#include "tests/TemporaryDirectory.h"
 
 namespace zell {
 namespace {
@@ -189,10 +190,10 @@ JsonValue make_document() {
 
 TEST(JsonWriter, OtherReadersGetTheSameValues) {
   if (std::system("python3 -c 'import json'") != 0) GTEST_SKIP() << "needs python3";
-  const std::string file = testing::TempDir() + "json_round_trip.json";
+  const TemporaryDirectory directory;
   const JsonValue document = make_document();
   for (const bool indented : {false, true}) {
-    std::ofstream(file) << document.ToString({.indented = indented});
+    const std::string file = directory.write("document.json", document.ToString({.indented = indented}));
     const std::string command =
         "python3 -c 'import json, sys; print(json.dumps(json.load(open(sys.argv[1]))))' " + file;
     std::string text;
@@ -204,7 +205,6 @@ TEST(JsonWriter, OtherReadersGetTheSameValues) {
     EXPECT_TRUE(JsonValue::Parse(text, read_back));
     EXPECT_TRUE(read_back == document);
   }
-  std::remove(file.c_str());
 }
 
 TEST(DateTime, ReadsUtcInEveryTimeZone) {

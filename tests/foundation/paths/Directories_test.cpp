@@ -6,6 +6,9 @@
 
 #include <cstdlib>
 
+#include "tests/ScopedEnvironment.h"
+#include "tests/TemporaryDirectory.h"
+
 namespace zell {
 namespace {
 
@@ -60,15 +63,13 @@ TEST(Directories, PackagesFollowTheEnvironmentAtEveryCall) {
 }
 
 TEST(Directories, CreatesTheDirectoriesOfTheStart) {
-  const std::string folder = testing::TempDir() + "directories_" + std::to_string(getpid());
-  setenv("LIBVESK_CONFIG_DIR", (folder + "/a/b").c_str(), 1);
+  const TemporaryDirectory directory;
+  const std::string folder = directory.path();
+  ScopedEnvironment environment({{"LIBVESK_CONFIG_DIR", folder + "/a/b"}});
   EXPECT_IN_NEW_PROCESS(CreateCrashDirectory() && CreateUserAccessibleDirectory() &&
                         fs::is_directory(folder + "/a/b/crashes"));
-  setenv("LIBVESK_CONFIG_DIR", (folder + "/file").c_str(), 1);
-  std::ofstream(folder + "/file") << "x";
+  environment.set("LIBVESK_CONFIG_DIR", directory.write("file", "x"));
   EXPECT_IN_NEW_PROCESS(!CreateUserAccessibleDirectory());
-  unsetenv("LIBVESK_CONFIG_DIR");
-  fs::remove_all(folder);
 }
 
 TEST(Directories, AnExtensionNeedsANameBeforeIt) {

@@ -8,10 +8,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <fstream>
-#include <sstream>
 #include <thread>
 #include <vector>
+
+#include "tests/TemporaryDirectory.h"
 
 namespace zell {
 namespace {
@@ -20,16 +20,9 @@ namespace fs = std::filesystem;
 
 class ReplaceFile : public testing::Test {
  protected:
-  ReplaceFile() : folder_(fs::path(testing::TempDir()) / ("replace_file_" + std::to_string(getpid()))) {
-    fs::create_directories(folder_);
-  }
-  ~ReplaceFile() override { fs::remove_all(folder_); }
+  std::string read(const fs::path& path) const { return directory_.read(path); }
+  size_t count_files() const { return std::distance(fs::directory_iterator(folder_), fs::directory_iterator()); }
 
-  static std::string read(const fs::path& path) {
-    std::ostringstream text;
-    text << std::ifstream(path).rdbuf();
-    return text.str();
-  }
   static std::string error_of_writing(const fs::path& path) {
     try {
       WriteTextFile(path, "text");
@@ -38,9 +31,9 @@ class ReplaceFile : public testing::Test {
     }
     return "";
   }
-  size_t count_files() const { return std::distance(fs::directory_iterator(folder_), fs::directory_iterator()); }
 
-  const fs::path folder_;
+  const TemporaryDirectory directory_;
+  const fs::path& folder_ = directory_.path();
 };
 
 TEST_F(ReplaceFile, KeepsModeAndLinks) {
@@ -67,8 +60,7 @@ TEST_F(ReplaceFile, NamesThePathThatCannotBeOpened) {
   EXPECT_EQ(error_of_writing(folder_ / "loop"), "failed to open: " + (folder_ / "loop").string());
 
   if (geteuid() == 0) return;  // the administrator may write everything
-  const fs::path locked = folder_ / "locked.json";
-  std::ofstream(locked) << "old";
+  const fs::path locked = directory_.write("locked.json", "old");
   fs::permissions(locked, fs::perms(0444));
   EXPECT_EQ(error_of_writing(locked), "failed to open: " + locked.string());
   EXPECT_EQ(read(locked), "old");
@@ -121,7 +113,7 @@ TEST_F(ReplaceFile, OneLockGuardsAFileUnderAllItsNames) {
   const std::vector<fs::path> names = {file, folder_ / "sub/../counter", folder_ / "sub/link", fs::relative(file)};
   std::vector<std::thread> threads;
   for (const fs::path& name : names) {
-    threads.emplace_back([&name] {
+    threads.emplace_back([this, &name] {
       for (int i = 0; i < 25; ++i) {
         const auto lock = LockFile(name);
         WriteTextFile(name, std::to_string(std::stoi(read(name)) + 1));

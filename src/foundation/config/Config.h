@@ -1,0 +1,62 @@
+// The settings store of the server.
+#pragma once
+
+#include <filesystem>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "foundation/json/JsonValue.h"
+
+namespace zell {
+
+// A JSON object in a file, held in memory by its owner. Reads never touch the file; each change takes the file's
+// present content as its base, so that several stores and other writers on one file keep each other's changes. An
+// empty path makes a store in memory only. Any thread may use a store.
+class Config {
+ public:
+  // A missing, unreadable or damaged file gives an empty store; it is not touched before the first change.
+  explicit Config(std::filesystem::path path);
+  Config(const Config&) = delete;
+  Config& operator=(const Config&) = delete;
+
+  void load();
+  // Replaces the file by this store's content. Throws std::runtime_error when that fails.
+  void save();
+  // Saves when something has changed since the last save.
+  void commit();
+  bool IsDirty() const;
+
+  // Sets one member and writes the file at once. Throws std::runtime_error when that fails; a change that could not be
+  // written stays in memory until the next one.
+  void Set(const std::string& key, JsonValue value);
+
+  // The member's value; nothing when there is none.
+  std::optional<JsonValue> Find(std::string_view key) const;
+  std::string GetString(std::string_view key, const std::string& default_value) const;
+  // The member converted to the type of the default: JsonValue, std::string, bool or a number.
+  template <typename Value>
+  Value Get(std::string_view key, Value default_value) const {
+    if (const auto member = Find(key)) convert(*member, default_value);
+    return default_value;
+  }
+
+ private:
+  static void convert(const JsonValue& member, JsonValue& value) { value = member; }
+  static void convert(const JsonValue& member, std::string& value) { value = member.AsString(); }
+  static void convert(const JsonValue& member, bool& value) { value = member.AsBool(); }
+  static void convert(const JsonValue& member, int32_t& value) { value = member.AsInt32(); }
+  static void convert(const JsonValue& member, uint32_t& value) { value = member.AsUInt32(); }
+  static void convert(const JsonValue& member, int64_t& value) { value = member.AsInt64(); }
+  static void convert(const JsonValue& member, uint64_t& value) { value = member.AsUInt64(); }
+  static void convert(const JsonValue& member, float& value) { value = member.AsFloat(); }
+  static void convert(const JsonValue& member, double& value) { value = member.AsDouble(); }
+
+  const std::filesystem::path path_;
+  mutable std::recursive_mutex mutex_;  // taken before the lock of the file
+  JsonValue document_;                  // always a hash; guarded by mutex_
+  bool dirty_ = false;                  // guarded by mutex_
+};
+
+}  // namespace zell

@@ -1,0 +1,67 @@
+#include "foundation/config/ResourceFile.h"
+
+#include <zstd.h>
+
+#include <fstream>
+#include <sstream>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "foundation/streams/CompressionStream.h"
+#include "foundation/streams/StreamAdapters.h"
+
+namespace zell {
+namespace {
+
+// Decodes all frames of the file; false when it is damaged, empty or ends too early.
+bool decode_zstd(std::istream& file, std::string& decoded) {
+  const std::unique_ptr<ZSTD_DCtx, decltype(&ZSTD_freeDCtx)> context(ZSTD_createDCtx(), ZSTD_freeDCtx);
+  std::vector<char> input_buffer(ZSTD_DStreamInSize());
+  std::vector<char> output_buffer(ZSTD_DStreamOutSize());
+  size_t missing = 1;  // what the decoder still expects of the frame; 0 behind its end
+  while (file.read(input_buffer.data(), static_cast<std::streamsize>(input_buffer.size())), file.gcount() > 0) {
+    ZSTD_inBuffer input{input_buffer.data(), static_cast<size_t>(file.gcount()), 0};
+    bool output_waits = false;
+    while (input.pos < input.size || output_waits) {
+      ZSTD_outBuffer output{output_buffer.data(), output_buffer.size(), 0};
+      missing = ZSTD_decompressStream(context.get(), &output, &input);
+      if (ZSTD_isError(missing)) return false;
+      decoded.append(output_buffer.data(), output.pos);
+      output_waits = missing != 0 && output.pos == output.size;
+    }
+  }
+  return missing == 0 && !file.bad();
+}
+
+std::string decode_bzip2(std::istream& file) {
+  DecompressionStream<BZip2> stream(std::make_unique<InputStreamAdapter>(file));
+  std::vector<char> buffer(1 << 20);
+  std::string decoded;
+  while (!stream.is_eof()) {
+    const int64_t count = stream.read(buffer.data(), buffer.size());
+    if (count < 0) throw std::runtime_error("Failed to read chunk from the decompressor.");
+    decoded.append(buffer.data(), static_cast<size_t>(count));
+  }
+  return decoded;
+}
+
+}  // namespace
+
+std::shared_ptr<std::istream> LoadFileToStream(const std::filesystem::path& path) {
+  const auto fail = [&path] { throw std::runtime_error("Failed to load file: " + path.string()); };
+  auto file = std::make_shared<std::fstream>(path, std::ios::in | std::ios::binary);
+  std::error_code error;
+  if (!file->good() || std::filesystem::is_directory(path, error)) fail();  // a directory opens like a file
+
+  const std::filesystem::path extension = path.extension();
+  if (extension == ".zst") {
+    std::string decoded;
+    if (!decode_zstd(*file, decoded)) fail();
+    return std::make_shared<std::istringstream>(std::move(decoded));
+  }
+  if (extension == ".bz2") return std::make_shared<std::istringstream>(decode_bzip2(*file));
+  return file;
+}
+
+}  // namespace zell

@@ -1,0 +1,15 @@
+// Reading data files that may be stored compressed.
+#pragma once
+
+#include <filesystem>
+#include <istream>
+#include <memory>
+
+namespace zell {
+
+// Opens a file for reading. One whose name ends in ".zst" or ".bz2" is decoded whole into memory; any other stays open
+// as long as the stream is held. The result is never empty; throws std::runtime_error for a file that cannot be opened
+// or is damaged.
+std::shared_ptr<std::istream> LoadFileToStream(const std::filesystem::path& path);
+
+}  // namespace zell
