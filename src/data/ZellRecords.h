@@ -1,5 +1,6 @@
 /* The records in which hands, motion samples and poses travel as plain memory, in the server and in applications.
-   Valid C. Little-endian, without padding; no field needs more than 4-byte alignment. */
+   Valid C. Little-endian, without padding; fields are aligned to 4 bytes, so copy an 8-byte
+   field before passing it by reference. */
 #ifndef ZELL_RECORDS_H
 #define ZELL_RECORDS_H
 

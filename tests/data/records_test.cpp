@@ -19,7 +19,7 @@ TEST(TrackingHands, CopiesAndMovesOwnTheirHands) {
   hands.erase(hands.begin());
   original.blocks[0].id = 0;
 
-  EXPECT_EQ(hands[0].hands, hands[0].blocks.data());
+  EXPECT_TRUE(hands[0].hands == hands[0].blocks.data());
   EXPECT_EQ(hands[0].frame_id, 7);
   EXPECT_EQ(hands[0].hands[0].id, 42u);
   EXPECT_EQ(hands[0].joints[1].at(0), (ZellVector{1, 2, 3}));

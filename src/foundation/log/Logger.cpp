@@ -3,10 +3,12 @@
 #include <spdlog/logger.h>
 
 #include <cstdlib>
+#include <fstream>
 #include <mutex>
 #include <utility>
 
 #include "foundation/log/Sinks.h"
+#include "foundation/paths/Directories.h"
 
 namespace kestrover::log {
 
@@ -31,10 +33,13 @@ LogDirectory& stored_log_directory() {
   return directory;
 }
 
-LoggerSettings read_settings(Level level) {
+LoggerSettings read_settings(const std::string& name, Level level) {
   LoggerSettings settings;
   settings.level = level;
+  auto config = zell::OpenServiceConfig();
+  settings.read_config_file(config);
   settings.read_environment();
+  if (name == "performance") settings.level = Level::off;
   return settings;
 }
 
@@ -44,7 +49,7 @@ std::string_view base_name(std::string_view path) {
 
 }  // namespace
 
-Logger::Logger(std::string name, Level level) : name_(std::move(name)), settings_(read_settings(level)) {}
+Logger::Logger(std::string name, Level level) : name_(std::move(name)), settings_(read_settings(name_, level)) {}
 
 Logger::~Logger() = default;
 
@@ -65,7 +70,6 @@ void Logger::init() {
 }
 
 void Logger::log(Level level, std::string_view message) {
-  if (name_ == "performance") return;
   if (state_ == State::fresh && should_log(level)) init();
   if (state_ != State::ready) return;
   writer_->log(to_library_level(level), spdlog::string_view_t(message.data(), message.size()));
@@ -102,6 +106,14 @@ std::string log_directory() {
   auto& stored = stored_log_directory();
   const std::lock_guard lock(stored.mutex);
   return stored.path.empty() ? "." : stored.path;
+}
+
+std::string default_log_directory() {
+  return zell::GetConfigDirectory() + "/Logs/";
+}
+
+bool is_service() {
+  return zell::IsService().value_or(false);
 }
 
 void set_log_directory(const std::string& directory) {

@@ -60,7 +60,7 @@ class Logger {
 
 const std::shared_ptr<Logger>& zellc_logger(Level level = Level::info);
 const std::shared_ptr<Logger>& server_logger(Level level = Level::info);
-const std::shared_ptr<Logger>& performance_logger(Level level = Level::info);  // drops every message
+const std::shared_ptr<Logger>& performance_logger(Level level = Level::info);  // always off
 const std::shared_ptr<Logger>& opencv_logger(Level level = Level::info);
 const std::shared_ptr<Logger>& camuvc_logger(Level level = Level::info);
 const std::shared_ptr<Logger>& user_logger(Level level = Level::info);
@@ -73,6 +73,9 @@ bool verbose();
 // Log files go to LIBVESK_LOGDIR, else to the directory set here, else to the working directory.
 std::string log_directory();
 void set_log_directory(const std::string& directory);
+// Where log files of a service belong; nothing uses it unless it is set.
+std::string default_log_directory();
+bool is_service();
 
 // Changes the line pattern. Loggers that write to one file share its pattern.
 void set_pattern(Logger& logger, const std::string& pattern);

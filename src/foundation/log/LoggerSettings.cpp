@@ -1,10 +1,14 @@
 #include "foundation/log/LoggerSettings.h"
 
+#include <algorithm>
 #include <array>
 #include <cctype>
 #include <charconv>
 #include <cstdlib>
+#include <istream>
 #include <optional>
+
+#include "foundation/json/JsonValue.h"
 
 namespace kestrover::log {
 
@@ -37,6 +41,22 @@ Level LevelFromText(std::string_view text) {
   if (text == "warn") return Level::warning;
   if (text == "err") return Level::error;
   return Level::off;
+}
+
+void LoggerSettings::read_config_file(std::istream& file) {
+  zell::JsonValue config;
+  zell::JsonValue::Read(file, config);
+
+  if (const auto* value = config.Find("log_level")) level = LevelFromText(value->AsString());
+  if (const auto* value = config.Find("log_days")) log_days = std::min(value->AsUInt64(), max_log_days);
+  if (log_days != 0) {
+    const auto* hour = config.Find("log_days_rotation_hour");
+    if (hour && hour->AsUInt64() <= 23) log_days_rotation_hour = hour->AsUInt64();
+    return;  // the other settings are those of files that rotate by size
+  }
+  if (const auto* value = config.Find("max_log_size")) max_log_size = value->AsUInt64();
+  if (const auto* value = config.Find("max_log_files")) max_log_files = value->AsUInt64();
+  if (const auto* value = config.Find("rotate_on_open")) rotate_on_open = value->AsBool();
 }
 
 void LoggerSettings::read_environment() {

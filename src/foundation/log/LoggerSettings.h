@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <iosfwd>
 #include <string_view>
 
 #include "foundation/log/Level.h"
@@ -18,7 +19,9 @@ struct LoggerSettings {
   uint64_t max_log_files = 3;
   bool rotate_on_open = false;
 
-  // The environment wins over the file, so it is read last.
+  // The content of config.json; without a JSON object nothing changes.
+  void read_config_file(std::istream& file);
+  // Wins over the file, so it is read after it.
   void read_environment();
 };
 

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <sstream>
+
 #include "tests/ScopedEnvironment.h"
 
 using kestrover::log::Level;
@@ -13,6 +15,39 @@ TEST(LoggerSettings, LevelsAreReadByTheirExactNames) {
   EXPECT_EQ(LevelFromText("warn"), Level::warning);
   EXPECT_EQ(LevelFromText("err"), Level::error);
   for (const char* text : {"", "2", "Info", "verbose", "off"}) EXPECT_EQ(LevelFromText(text), Level::off) << text;
+}
+
+TEST(LoggerSettings, ConfigFileChoosesDailyFilesOrRotationBySize) {
+  struct Expected {
+    Level level;
+    uint64_t days, hour, size, files;
+    bool rotate;
+  };
+  const struct {
+    const char* text;
+    Expected expected;
+  } cases[] = {
+      {R"({"log_level":"warn","max_log_size":"5000","max_log_files":7,"rotate_on_open":true})",
+       {Level::warning, 0, 2, 5000, 7, true}},
+      {R"({"log_level":2,"log_days":45,"log_days_rotation_hour":23,"max_log_size":5,"rotate_on_open":true})",
+       {Level::off, 30, 23, 1'048'576, 3, false}},
+      {R"({"log_days":1,"log_days_rotation_hour":24})", {Level::info, 1, 2, 1'048'576, 3, false}},
+      {R"({"log_days":null,"max_log_files":1})", {Level::info, 0, 2, 1'048'576, 1, false}},
+      {R"(["log_days"])", {Level::info, 0, 2, 1'048'576, 3, false}},
+      {R"({"log_days":7)", {Level::info, 0, 2, 1'048'576, 3, false}},
+      {"", {Level::info, 0, 2, 1'048'576, 3, false}},
+  };
+  for (const auto& [text, expected] : cases) {
+    std::istringstream file(text);
+    LoggerSettings settings;
+    settings.read_config_file(file);
+    EXPECT_EQ(settings.level, expected.level) << text;
+    EXPECT_EQ(settings.log_days, expected.days) << text;
+    EXPECT_EQ(settings.log_days_rotation_hour, expected.hour) << text;
+    EXPECT_EQ(settings.max_log_size, expected.size) << text;
+    EXPECT_EQ(settings.max_log_files, expected.files) << text;
+    EXPECT_EQ(settings.rotate_on_open, expected.rotate) << text;
+  }
 }
 
 TEST(LoggerSettings, EnvironmentWinsOverTheFileUpToTheFirstBadNumber) {

@@ -1,0 +1,80 @@
+#include "foundation/metrics/MetricProvider.h"
+
+#include <fmt/format.h>
+
+#include <stdexcept>
+#include <utility>
+
+#include "foundation/log/Logger.h"
+
+namespace {
+
+struct Registry {
+  std::mutex mutex;
+  std::map<std::string, MetricProvider*, std::less<>> providers;  // guarded by mutex
+};
+
+Registry& registry() {
+  static auto& registry = *new Registry;  // providers may outlive static objects
+  return registry;
+}
+
+}  // namespace
+
+MetricProvider::MetricProvider(std::string name, std::string display_name)
+    : name_(std::move(name)), display_name_(display_name.empty() ? name_ : std::move(display_name)) {
+  auto& [mutex, providers] = registry();
+  const std::lock_guard lock(mutex);
+  providers.emplace(name_, this);
+}
+
+MetricProvider::~MetricProvider() {
+  auto& [mutex, providers] = registry();
+  const std::lock_guard lock(mutex);
+  const auto listed = providers.find(name_);
+  if (listed != providers.end() && listed->second == this) providers.erase(listed);
+}
+
+void MetricProvider::Add(const std::string& name, std::unique_ptr<kr::Metric> metric) {
+  const std::lock_guard lock(mutex_);
+  if (!metrics_.try_emplace(name, std::move(metric)).second)
+    throw std::invalid_argument("MetricProvider already has a metric for that name");
+}
+
+kr::Metric* MetricProvider::GetMetric(std::string_view name) {
+  const std::lock_guard lock(mutex_);
+  const auto found = metrics_.find(name);
+  return found == metrics_.end() ? nullptr : found->second.get();
+}
+
+std::vector<std::string> MetricProvider::Lines() {
+  const std::lock_guard lock(mutex_);
+  std::vector<std::string> lines{display_name_ + " Report:"};
+  for (const auto& [name, metric] : metrics_) lines.push_back(fmt::format(" - {} : {}", name, metric->ToString()));
+  return lines;
+}
+
+void MetricProvider::Report() {
+  for (const auto& line : Lines()) ZELL_LOG(stats, info, "{}", line);
+}
+
+std::vector<std::string> MetricProvider::Names() {
+  auto& [mutex, providers] = registry();
+  const std::lock_guard lock(mutex);
+  std::vector<std::string> names;
+  for (const auto& [name, provider] : providers) names.push_back(name);
+  return names;
+}
+
+bool MetricProvider::Report(std::string_view name) {
+  std::vector<std::string> lines;
+  {
+    auto& [mutex, providers] = registry();
+    const std::lock_guard lock(mutex);
+    const auto found = providers.find(name);
+    if (found == providers.end()) return false;
+    lines = found->second->Lines();
+  }
+  for (const auto& line : lines) ZELL_LOG(stats, info, "{}", line);
+  return true;
+}
