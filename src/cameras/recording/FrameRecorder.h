@@ -1,0 +1,51 @@
+// Writes camera frames to a recording on a thread of its own, so that files and compression never delay the tracking.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+
+#include "cameras/recording/RecordingFormat.h"
+#include "cameras/recording/RecordingFrame.h"
+
+namespace kr {
+
+class IFrameRecorder {
+ public:
+  virtual void push_frame(RecordingFrame&& frame) = 0;  // from any thread; returns at once
+  virtual ~IFrameRecorder() = default;                  // finishes the recording when nobody did
+  // Writes what is queued, for 5 seconds at most, closes the file and gives the number of whole frames in it. Only the
+  // recorder's owner calls it; later frames are dropped.
+  virtual uint64_t finish() = 0;
+};
+
+class FrameRecorder final : public IFrameRecorder {
+ public:
+  explicit FrameRecorder(std::unique_ptr<RecordingFormat>&& format);
+  ~FrameRecorder() override;
+
+  void push_frame(RecordingFrame&& frame) override;
+  uint64_t finish() override;
+
+ private:
+  void write_frames();
+  bool write(const RecordingFrame& frame);
+
+  std::unique_ptr<RecordingFormat> format_;  // used by the writer until it has ended, then by the owner
+  std::mutex mutex_;
+  std::condition_variable changed_;   // signals every change of the two members below
+  std::deque<RecordingFrame> queue_;  // guarded by mutex_; without limit
+  bool running_ = true;               // guarded by mutex_; cleared once, by the end of the recording or an error
+  std::jthread writer_;
+};
+
+// `format` is 0 for .bin, 1 for .bin2. Any other number gives no recorder and a message on the standard error stream.
+// Throws when the files cannot be made.
+std::unique_ptr<IFrameRecorder> MakeFrameRecorder(int format, const std::string& path, const RecordingHeader& header,
+                                                  const std::string& calibration_path);
+
+}  // namespace kr
