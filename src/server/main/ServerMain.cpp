@@ -1,0 +1,87 @@
+#include "server/main/ServerMain.h"
+
+#include <fstream>
+#include <thread>
+#include <utility>
+
+#include "foundation/log/Logger.h"
+#include "foundation/paths/Directories.h"
+#include "foundation/system/SystemInfo.h"
+
+namespace zell {
+
+ServerMain::ServerMain(Config config) : config_(std::move(config)) {
+  create_directories();
+  settings_ = std::make_unique<zell::Config>(GetHandTrackerConfigPath());
+  read_server_config();
+  StartStatsCounter();
+}
+
+ServerMain::~ServerMain() {
+  Stop();
+}
+
+void ServerMain::create_directories() {
+  if (!CreateUserAccessibleDirectory())
+    ZELL_LOG(console, warning,
+             "Cannot create user accessible directory at: {}. Will not be able to save client configuration to disk",
+             GetConfigDirectory());
+  if (!CreateCrashDirectory())
+    ZELL_LOG(console, warning,
+             "Cannot create crash dump directory at: {}. Will not be able to save crash dumps to disk",
+             GetCrashDirectory());
+}
+
+void ServerMain::read_server_config() {
+  std::ifstream file(GetBinDirectory() + "/ServerConfig.json");
+  JsonValue document;
+  JsonValue::Read(file, document);
+  config_.Apply(document);
+  if (config_.pipe_name.empty()) config_.pipe_name = "Zell Tessaly";
+  ZELL_LOG(console, info, "Server Listening Settings: IP {} Base Port {} Range {} Pipe Name \"{}\"", config_.ip_address,
+           config_.port, config_.num_ports, config_.pipe_name);
+}
+
+void ServerMain::StartStatsCounter() {
+  auto service_config = OpenServiceConfig();
+  stats_reporter_.emplace(ReadStatsPeriod(service_config));
+}
+
+void ServerMain::Start() {
+  PrintSystemInfo();
+  ZELL_LOG(server, info, "Starting Kestrover Tracking Server");
+  if (state_ == State::Starting || state_ == State::Running) return;
+  state_ = State::Starting;
+  if (!stats_reporter_) StartStatsCounter();  // started again after a stop
+  state_ = State::Running;
+}
+
+void ServerMain::Stop() {
+  if (state_ == State::Stopping || state_ == State::Stopped) return;
+  ZELL_LOG(server, info, "Stopping Kestrover Tracking Server");
+  state_ = State::Stopping;
+  stats_reporter_.reset();
+  state_ = State::Stopped;
+}
+
+uint32_t ServerMain::RegisterCallback(const std::function<void()>& callback) {
+  const std::lock_guard lock(callback_mutex_);
+  callbacks_[next_callback_id_] = callback;
+  return next_callback_id_++;
+}
+
+void ServerMain::UnregisterCallback(uint32_t id) {
+  const std::lock_guard lock(callback_mutex_);
+  callbacks_.erase(id);
+}
+
+void ServerMain::RunCallbacks() {
+  {
+    const std::lock_guard lock(callback_mutex_);
+    for (const auto& [id, callback] : callbacks_) callback();
+    if (!callbacks_.empty()) return;
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));
+}
+
+}  // namespace zell

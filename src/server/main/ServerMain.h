@@ -1,0 +1,59 @@
+// The server as one object: it builds all layers, starts and stops them in order, and runs the main loop's callbacks.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "foundation/config/Config.h"
+#include "foundation/system/UIThreadRegistry.h"
+#include "server/main/ServerConfig.h"
+#include "server/main/StatsReporter.h"
+
+namespace zell {
+
+// main() owns the one server and calls everything but the registry from its thread. The members stand in the order in
+// which the layers build on each other, so that each outlives those that use it.
+class ServerMain : public UIThreadRegistry {
+ public:
+  using Config = ServerConfig;
+
+  // Builds the whole server without starting it. Throws what a layer throws that can't be built.
+  explicit ServerMain(Config config);
+  ~ServerMain() override;
+  ServerMain(const ServerMain&) = delete;
+  ServerMain& operator=(const ServerMain&) = delete;
+
+  // After a failed start the server is not running. A running server stays as it is.
+  void Start();
+  void Stop();
+  bool IsRunning() const { return state_ == State::Running; }
+
+  uint32_t RegisterCallback(const std::function<void()>& callback) override;
+  void UnregisterCallback(uint32_t id) override;
+  // One turn of the main loop: runs the registered callbacks, or sleeps for half a second when there are none.
+  void RunCallbacks();
+
+ private:
+  enum class State : uint32_t { Starting, Running, Stopping, Stopped };
+
+  static void create_directories();
+  void read_server_config();
+  void StartStatsCounter();
+
+  State state_ = State::Stopped;
+  Config config_;
+
+  std::mutex callback_mutex_;                            // held while the callbacks run
+  std::map<uint32_t, std::function<void()>> callbacks_;  // guarded by callback_mutex_
+  uint32_t next_callback_id_ = 0;                        // guarded by callback_mutex_
+
+  std::unique_ptr<zell::Config> settings_;
+
+  std::optional<StatsReporter> stats_reporter_;  // runs from construction until Stop
+};
+
+}  // namespace zell

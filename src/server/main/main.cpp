@@ -1,0 +1,43 @@
+// zelld: starts the server and runs it until SIGINT or SIGTERM.
+#include <atomic>
+#include <csignal>
+
+#include "foundation/log/Logger.h"
+#include "foundation/system/Version.h"
+#include "server/main/ServerMain.h"
+
+namespace {
+
+std::atomic<bool> exit_requested = false;
+static_assert(std::atomic<bool>::is_always_lock_free);  // a signal handler may touch nothing else
+
+void signal_handler(int) {
+  exit_requested = true;
+}
+
+}  // namespace
+
+int main(int, char** argv) {
+  std::signal(SIGINT, signal_handler);
+  std::signal(SIGTERM, signal_handler);
+  ZELL_LOG(console, info, "Starting {} Version: {}.{} - {}", argv[0], zell::software_version, zell::build_number,
+           zell::build_id);
+  try {
+    zell::ServerMain server({});
+    server.Start();
+    const bool started = server.IsRunning();
+    while (server.IsRunning()) {
+      if (exit_requested) {
+        ZELL_LOG(console, info, "Signal Exit");
+        server.Stop();
+      } else {
+        server.RunCallbacks();
+      }
+    }
+    ZELL_LOG(console, info, "Finished");
+    return started ? 0 : 1;
+  } catch (const std::exception& error) {
+    ZELL_LOG(console, info, "Exit with exception: {}", error.what());
+    throw;
+  }
+}

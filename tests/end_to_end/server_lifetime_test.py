@@ -1,0 +1,39 @@
+"""The server as an operator sees it: started, told to stop, configured by files and environment."""
+
+import signal
+import unittest
+
+from zelld import Zelld
+
+STARTED = "Starting Kestrover Tracking Server"
+
+
+class ServerLifetime(unittest.TestCase):
+    def test_signals_end_it_in_order(self):
+        for number in (signal.SIGINT, signal.SIGTERM):
+            with self.subTest(number), Zelld() as server:
+                server.wait_for(STARTED)
+                self.assertEqual(server.stop(number), 0)
+                log = server.log()
+                ends = [log.index(text) for text in ("Signal Exit", "Stopping Kestrover Tracking Server", "Finished")]
+                self.assertEqual(ends, sorted(ends))
+                self.assertIn("Finished", (server.directory / "tracker_log.txt").read_text())
+
+    def test_listening_settings_come_from_the_file_beside_the_program(self):
+        config = {"zell_server_config": {"port": "2000", "num_ports": 3}}
+        with Zelld(beside_program={"ServerConfig.json": config}) as server:
+            server.wait_for('Server Listening Settings: IP 127.0.0.1 Base Port 2000 Range 3 Pipe Name "Zell Tessaly"')
+
+    def test_statistics_are_written_again_and_again(self):
+        sources = (
+            {"settings": {"config.json": {"log_stats_timeout": 0.02}}},
+            {"environment": {"LIBVESK_LOG_STATS_TIMEOUT": "0.02"}},
+        )
+        for source in sources:
+            with self.subTest(source), Zelld(**source) as server:
+                server.wait_for("Counter Report:", times=2)
+                self.assertEqual(server.stop(), 0)
+
+
+if __name__ == "__main__":
+    unittest.main()
