@@ -20,9 +20,9 @@ class TextSource {
   void Skip() { ++at_; }
   // Takes the bytes of a string up to its next quote or backslash.
   void TakePlain(std::string& target) {
-    const size_t end = std::min(text_.find_first_of("\"\\", at_), text_.size());
-    target.append(text_, at_, end - at_);
-    at_ = end;
+    const size_t start = at_;
+    while (at_ < text_.size() && text_[at_] != '"' && text_[at_] != '\\') ++at_;
+    target.append(text_, start, at_ - start);
   }
   std::string_view rest() const { return text_.substr(at_); }
 

@@ -77,13 +77,14 @@ std::string_view styled_text(Buffer& buffer, double value, NumberStyle style) {
   return {buffer.data(), static_cast<size_t>(end - buffer.data())};
 }
 
-// A fixed text with at most six decimals, padded to six; empty when the shortest exact text has more or an exponent.
+// The usual case in one conversion: the shortest exact text, padded to six decimals when it has fewer. Empty for values
+// that need the long way.
 std::string_view padded_text(Buffer& buffer, double value) {
   constexpr double exact_limit = 1e9;  // below it doubles lie closer together than six decimals
-  if (!(std::abs(value) < exact_limit)) return {};
+  if (std::abs(value) >= exact_limit) return {};
   char* end = std::to_chars(buffer.data(), buffer.data() + buffer.size(), value).ptr;
+  if (std::find(buffer.data(), end, 'e') != end) return {};
   char* point = std::find(buffer.data(), end, '.');
-  if (std::find(buffer.data(), end, 'e') != end || end - point > 7) return {};
   if (point == end) *end++ = '.';
   while (end - point < 7) *end++ = '0';
   return {buffer.data(), static_cast<size_t>(end - buffer.data())};
