@@ -64,8 +64,8 @@ TEST(JsonWriter, IndentsByTwoSpaces) {
 
 TEST(JsonWriter, KeepsTheStreamsNumberStyle) {
   std::ostringstream stream;
-  stream << JsonValue(2.0f) << ' ' << JsonValue(2.0) << ' ' << JsonValue(2.0f);
-  EXPECT_EQ(stream.str(), "2.00000 2.000000 2.000000");
+  stream << JsonValue(2.0f) << ' ' << JsonValue(2.0) << ' ' << JsonValue(0.1f);
+  EXPECT_EQ(stream.str(), "2.00000 2.000000 0.100000");
   std::ostringstream precise;
   precise.precision(2);
   precise << JsonValue(0.25f) << ' ' << JsonValue(0.25) << ' ' << JsonValue(0.125);
