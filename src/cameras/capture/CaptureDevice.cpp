@@ -21,13 +21,14 @@ void CaptureDevice::clear_on_device_change_callback() {
   set_on_device_change_callback(nullptr);
 }
 
-void CaptureDevice::notify_device_change() {
+bool CaptureDevice::notify_device_change() {
   std::function<void()> callback;
   {
     std::lock_guard lock(callback_mutex_);
     callback = on_device_change_;
   }
   if (callback) callback();
+  return callback != nullptr;
 }
 
 }  // namespace zell

@@ -87,7 +87,7 @@ class CaptureDevice {
   virtual void clear_on_device_change_callback();
 
  protected:
-  void notify_device_change();  // calls a copy of the callback, outside the lock
+  bool notify_device_change();  // calls a copy of the callback, outside the lock; false when there is none
 
  private:
   std::mutex callback_mutex_;

@@ -1,6 +1,9 @@
 #include "cameras/capture/characteristics/CaptureDeviceCharacteristics.h"
 
 #include "data/ProductIds.h"
+#include "foundation/config/ResourceManager.h"
+#include "foundation/json/JsonValue.h"
+#include "foundation/log/Logger.h"
 
 namespace {
 
@@ -38,6 +41,31 @@ CaptureDeviceCharacteristics CaptureDeviceCharacteristics::GetDefault(int32_t ki
     default:
       return {};
   }
+}
+
+CaptureDeviceCharacteristics CaptureDeviceCharacteristics::CreateFromFile(const std::string& path,
+                                                                          zell::ResourceLocation location) {
+  CaptureDeviceCharacteristics result;
+  const auto* resources = zell::GetResourceManager();
+  if (!resources->Exists(path, location)) {
+    ZELL_LOG(console, warning, "Using default device characteristics");
+    return result;
+  }
+  zell::JsonValue json;
+  zell::JsonValue::Read(*resources->Load(path, location), json);
+  result.captureBackend = json["captureBackend"].AsString();
+  result.centeringImage = json["centeringImage"].AsBool();
+  result.frameWidth = json["frameWidth"].AsUInt32();
+  result.frameHeight = json["frameHeight"].AsUInt32();
+  result.transpose = json["transpose"].AsBool();
+  if (const auto* is_stereo = json.Find("isStereo"))
+    result.imageCount = is_stereo->AsBool() ? 2 : 1;
+  else
+    result.imageCount = json["imageCount"].AsUInt32();
+  result.fps = json["fps"].AsDouble();
+  result.vendor_id = json["vendor_id"].AsUInt32();
+  result.product_id = json["product_id"].AsUInt32();
+  return result;
 }
 
 CaptureDeviceCharacteristics& CaptureDeviceCharacteristics::SetFps(double rate) {

@@ -1,0 +1,36 @@
+// The place of one device in the user's space.
+#pragma once
+
+#include <mutex>
+#include <string>
+
+#include "cameras/capture/transforms/custom_device_transforms.h"
+#include "data/Matrix4f.h"
+
+namespace zell {
+
+// A device owns one of these. The transform in force is the user's own for the device's serial number, else the
+// user's "default", else the built-in one of the model, else the identity. Any thread may call.
+class DeviceTransform {
+ public:
+  bool is_resolved() const;  // some transform was found
+  bool is_custom() const;    // the user set it
+
+  Matrix4f get(const std::string& serial_number, const std::string& model);
+  // Both store the change for later runs. A std::runtime_error says that the file could not be written; the new
+  // transform is then in force until the process ends.
+  void set(const std::string& serial_number, const Matrix4f& transform);
+  void unset(const std::string& serial_number, const std::string& model);
+
+ private:
+  Matrix4f resolve(const std::string& serial_number, const std::string& model);  // with mutex_ held
+
+  custom_device_transforms custom_transforms_;
+  std::mutex change_mutex_;   // one change at a time, held while the file is written; taken before mutex_
+  mutable std::mutex mutex_;  // guards the members below; never held while a file is written
+  Matrix4f transform_ = Matrix4f::Identity();
+  bool resolved_ = false;
+  bool custom_ = false;
+};
+
+}  // namespace zell
