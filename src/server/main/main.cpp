@@ -5,6 +5,7 @@
 #include "foundation/log/Logger.h"
 #include "foundation/system/Version.h"
 #include "server/main/ServerMain.h"
+#include "server/main/StartUp.h"
 
 namespace {
 
@@ -18,6 +19,7 @@ void signal_handler(int) {
 }  // namespace
 
 int main(int, char** argv) {
+  zell::PrepareProcess();
   std::signal(SIGINT, signal_handler);
   std::signal(SIGTERM, signal_handler);
   ZELL_LOG(console, info, "Starting {} Version: {}.{} - {}", argv[0], zell::software_version, zell::build_number,

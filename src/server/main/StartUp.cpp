@@ -1,0 +1,17 @@
+#include "server/main/StartUp.h"
+
+#include "foundation/packages/ZellResource.h"
+#include "foundation/serialization/SerialTypeRegistry.h"
+#include "tracking/execution/AvailableEngines.h"
+
+namespace zell {
+
+void PrepareProcess() {
+  register_serial_type<SemVersion>();
+  register_serial_type<ZellResource>();
+  build_serial_descriptors();
+
+  available_execution_engines();
+}
+
+}  // namespace zell
