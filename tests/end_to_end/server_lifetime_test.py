@@ -1,11 +1,14 @@
 """The server as an operator sees it: started, told to stop, configured by files and environment."""
 
 import signal
+import struct
+import subprocess
 import unittest
 
 from zelld import Zelld
 
 STARTED = "Starting Kestrover Tracking Server"
+FAKE_DEVICE = {"LIBVESK_FORCE_DEFAULT_FAKE_CAPTURE_DEVICE": "1"}
 
 
 class ServerLifetime(unittest.TestCase):
@@ -18,6 +21,26 @@ class ServerLifetime(unittest.TestCase):
                 ends = [log.index(text) for text in ("Signal Exit", "Stopping Kestrover Tracking Server", "Finished")]
                 self.assertEqual(ends, sorted(ends))
                 self.assertIn("Finished", (server.directory / "tracker_log.txt").read_text())
+
+    def test_the_default_fake_device_plays_the_test_assets(self):
+        images, rows, columns = 4, 24, 32
+        recording = struct.pack(">4I", 0x803, images, rows, columns) + bytes(images * rows * columns)
+        assets = {
+            "desktop-no-hand-one-hand-two-hand.bin.zst": subprocess.run(
+                ["zstd", "-c"], input=recording, stdout=subprocess.PIPE, check=True
+            ).stdout,
+            "desktop-flat-calib-file.txt": " ".join(["1"] * 71).encode(),
+        }
+        settings = {f"test_assets/{name}": content for name, content in assets.items()}
+        with Zelld(settings=settings, environment=FAKE_DEVICE) as server:
+            server.wait_for(STARTED)
+            self.assertEqual(server.stop(), 0)
+
+    def test_a_failed_start_shows_in_the_exit_status(self):
+        # The device's recording isn't there.
+        with Zelld(environment=FAKE_DEVICE) as server:
+            self.assertNotEqual(server.wait(), 0)
+            self.assertIn("Exit with exception: ", server.log())
 
     def test_listening_settings_come_from_the_file_beside_the_program(self):
         config = {"zell_server_config": {"port": "2000", "num_ports": 3}}

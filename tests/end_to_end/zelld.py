@@ -14,14 +14,16 @@ PATIENCE = 60  # seconds; only a hanging server takes that long
 
 
 class Zelld:
-    """Files for the bin directory and the configuration directory are given as {name: JSON value}."""
+    """Files for the bin directory and the configuration directory are given as {name: bytes or JSON value}."""
 
     def __init__(self, beside_program=None, settings=None, environment=None):
         self.directory = pathlib.Path(tempfile.mkdtemp(prefix="zelld-test-"))
         for folder, files in (("bin", beside_program), ("settings", settings)):
             (self.directory / folder).mkdir()
             for name, content in (files or {}).items():
-                (self.directory / folder / name).write_text(json.dumps(content))
+                path = self.directory / folder / name
+                path.parent.mkdir(parents=True, exist_ok=True)
+                path.write_bytes(content if isinstance(content, bytes) else json.dumps(content).encode())
         (self.directory / "bin" / "zelld").symlink_to(PROGRAM)
 
         inherited = {k: v for k, v in os.environ.items() if not k.startswith(("LIBVESK_", "ZELL_"))}

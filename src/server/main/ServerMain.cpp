@@ -1,5 +1,6 @@
 #include "server/main/ServerMain.h"
 
+#include <cstdlib>
 #include <fstream>
 #include <thread>
 #include <utility>
@@ -13,6 +14,7 @@ namespace zell {
 ServerMain::ServerMain(Config config) : config_(std::move(config)) {
   create_directories();
   settings_ = std::make_unique<zell::Config>(GetHandTrackerConfigPath());
+  make_device_layer();
   read_server_config();
   StartStatsCounter();
 }
@@ -30,6 +32,13 @@ void ServerMain::create_directories() {
     ZELL_LOG(console, warning,
              "Cannot create crash dump directory at: {}. Will not be able to save crash dumps to disk",
              GetCrashDirectory());
+}
+
+void ServerMain::make_device_layer() {
+  device_layer_.reset(new DeviceLayer({}, true, true, true, true));
+  const auto fake_devices = device_layer_->GetFakeDeviceManager();
+  if (fake_devices && std::getenv("LIBVESK_FORCE_DEFAULT_FAKE_CAPTURE_DEVICE"))
+    fake_devices->create_capture_device(MakeDefaultFakeDevice());
 }
 
 void ServerMain::read_server_config() {

@@ -8,6 +8,7 @@
 #include <mutex>
 #include <optional>
 
+#include "cameras/device_layer/DeviceLayer.h"
 #include "foundation/config/Config.h"
 #include "foundation/system/UIThreadRegistry.h"
 #include "server/main/ServerConfig.h"
@@ -41,6 +42,7 @@ class ServerMain : public UIThreadRegistry {
   enum class State : uint32_t { Starting, Running, Stopping, Stopped };
 
   static void create_directories();
+  void make_device_layer();
   void read_server_config();
   void StartStatsCounter();
 
@@ -52,6 +54,7 @@ class ServerMain : public UIThreadRegistry {
   uint32_t next_callback_id_ = 0;                        // guarded by callback_mutex_
 
   std::unique_ptr<zell::Config> settings_;
+  std::unique_ptr<DeviceLayer> device_layer_;
 
   std::optional<StatsReporter> stats_reporter_;  // runs from construction until Stop
 };

@@ -8,7 +8,8 @@
 
 TEST(StartUp, FixesTheExecutionEngines) {
   {
-    const ScopedEnvironment environment({{"ZELL_NO_TFLITE", ""}});
+    ScopedEnvironment environment;
+    environment.set("ZELL_NO_TFLITE", "");
     zell::PrepareProcess();
   }
   EXPECT_THAT(zell::available_execution_engines(), testing::ElementsAre("aot"));
