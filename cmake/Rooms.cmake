@@ -43,3 +43,9 @@ function(zell_bench name)
   target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/src ${CMAKE_SOURCE_DIR})
   target_link_libraries(${name} PRIVATE ${BENCH_USES} benchmark::benchmark_main)
 endfunction()
+
+# zell_websocket_source(a.cpp): a source that includes the websocket library, which is no valid C++20.
+function(zell_websocket_source source)
+  set_source_files_properties(${source} PROPERTIES COMPILE_OPTIONS -std=c++17
+                                                   COMPILE_DEFINITIONS _WEBSOCKETPP_CPP11_STL_)
+endfunction()

@@ -12,6 +12,26 @@ int continuation_count(unsigned char lead) {
   return lead < 0xE0 ? 1 : lead < 0xF0 ? 2 : 3;
 }
 
+// The length of the valid sequence that begins at `at`; 0 when there is none.
+size_t sequence_length(std::string_view text, size_t at) {
+  const auto byte = [&](size_t i) { return static_cast<uint8_t>(at + i < text.size() ? text[at + i] : 0); };
+  const uint8_t lead = byte(0);
+  if (lead < 0x80) return 1;
+  const size_t length = lead >= 0xC2 && lead < 0xE0   ? 2
+                        : lead >= 0xE0 && lead < 0xF0 ? 3
+                        : lead >= 0xF0 && lead < 0xF5 ? 4
+                                                      : 0;
+  if (length == 0) return 0;
+  // The second byte's range keeps out overlong forms, surrogates and what lies beyond U+10FFFF.
+  const uint8_t lowest = lead == 0xE0 ? 0xA0 : lead == 0xF0 ? 0x90 : 0x80;
+  const uint8_t highest = lead == 0xED ? 0x9F : lead == 0xF4 ? 0x8F : 0xBF;
+  if (byte(1) < lowest || byte(1) > highest) return 0;
+  for (size_t i = 2; i < length; ++i) {
+    if ((byte(i) & 0xC0) != 0x80) return 0;
+  }
+  return length;
+}
+
 }  // namespace
 
 void AppendUtf8(std::string& target, char32_t code_point) {
@@ -64,6 +84,22 @@ std::u32string Utf8ToUtf32(std::string_view text) {
     i += 1 + following;
   }
   return result;
+}
+
+std::string ReplaceInvalidUtf8(std::string_view text) {
+  std::string valid;
+  valid.reserve(text.size());
+  for (size_t at = 0; at < text.size();) {
+    const size_t length = sequence_length(text, at);
+    if (length == 0) {
+      AppendUtf8(valid, 0xFFFD);
+      ++at;
+    } else {
+      valid.append(text, at, length);
+      at += length;
+    }
+  }
+  return valid;
 }
 
 }  // namespace zell

@@ -13,6 +13,9 @@ void AppendUtf8(std::string& target, char32_t code_point);
 std::string Utf32ToUtf8(std::u32string_view text);
 std::u32string Utf8ToUtf32(std::string_view text);
 
+// A copy in which U+FFFD stands for every byte that belongs to no valid sequence.
+std::string ReplaceInvalidUtf8(std::string_view text);
+
 constexpr bool IsHighSurrogate(char32_t code) {
   return code >= 0xD800 && code <= 0xDBFF;
 }

@@ -1,0 +1,272 @@
+// Compiled as C++17: the websocket library is no valid C++20.
+#include "server/control_server/BroadcastServer.h"
+
+#include <array>
+#include <atomic>
+#include <set>
+#include <websocketpp/config/asio_no_tls.hpp>
+#include <websocketpp/server.hpp>
+
+#include "foundation/json/Utf8.h"
+#include "foundation/log/Logger.h"
+#include "server/control_server/Origin.h"
+#include "server/control_server/TelemetryFrames.h"
+
+namespace {
+
+using Endpoint = websocketpp::server<websocketpp::config::asio>;
+using websocketpp::connection_hdl;
+using websocketpp::frame::opcode::value;
+
+constexpr size_t largest_request = 1 << 20;
+// Telemetry that a connection, or the server's own thread, has not got rid of. Beyond it frames are left out.
+constexpr size_t most_telemetry_waiting = 8 << 20;
+constexpr size_t most_replies_waiting = 1 << 20;
+constexpr int unread_replies_check_ms = 20;
+
+// An exception that leaves a callback would end the control channel for good.
+template <typename Callback>
+auto guarded(const char* event, Callback callback) {
+  return [event, callback](connection_hdl handle, auto... arguments) {
+    try {
+      callback(handle, arguments...);
+    } catch (const std::exception& error) {
+      ZELL_LOG(console, warning, "Control connection failed in {}: {}", event, error.what());
+    } catch (...) {
+      ZELL_LOG(console, warning, "Control connection failed in {}", event);
+    }
+  };
+}
+
+}  // namespace
+
+// The server from one start to its stop. The endpoint, its connections and the sets belong to the thread that runs it;
+// senders on other threads read the counts and post.
+class broadcast_server::Session : public std::enable_shared_from_this<Session> {
+ public:
+  explicit Session(ControlDispatcher& dispatcher);
+
+  void run(const std::string& ip, const std::string& port);
+  void stop() { endpoint_.stop(); }
+
+  bool has(Receivers receivers) const { return count(receivers) != 0; }
+  void send_telemetry(Receivers receivers, value opcode, std::string frame);
+  void send_notification(std::string text);
+
+ private:
+  using Handles = std::set<connection_hdl, std::owner_less<connection_hdl>>;
+
+  void on_open(const connection_hdl& handle);
+  void on_close(const connection_hdl& handle);
+  void on_message(const connection_hdl& handle, const std::string& text);
+  bool accepts(const connection_hdl& handle);
+  void refuse(const connection_hdl& handle);
+  void add(Receivers receivers, const connection_hdl& handle);
+  void forget_all();
+  void send(const connection_hdl& handle, const std::string& payload, value opcode);
+  void wait_for_reader(const connection_hdl& handle);
+  Endpoint::connection_ptr connection(const connection_hdl& handle);
+
+  Handles& handles(Receivers receivers) { return handles_[static_cast<size_t>(receivers)]; }
+  const std::atomic<size_t>& count(Receivers receivers) const { return counts_[static_cast<size_t>(receivers)]; }
+
+  ControlDispatcher& dispatcher_;
+  std::array<Handles, 4> handles_;
+  std::array<std::atomic<size_t>, 4> counts_{};  // the sizes of handles_, for senders
+  std::atomic<size_t> posted_telemetry_{0};      // bytes on their way to this thread
+  Handles paused_;                               // not read from until their replies have gone
+  Endpoint endpoint_;                            // last: its connections call back while it goes
+};
+
+broadcast_server::Session::Session(ControlDispatcher& dispatcher) : dispatcher_(dispatcher) {
+  endpoint_.clear_access_channels(websocketpp::log::alevel::all);
+  endpoint_.set_access_channels(websocketpp::log::alevel::fail);
+  endpoint_.clear_error_channels(websocketpp::log::elevel::all);
+  endpoint_.set_error_channels(websocketpp::log::elevel::warn);
+  endpoint_.init_asio();
+  endpoint_.set_reuse_addr(true);
+  endpoint_.set_max_message_size(largest_request);
+  endpoint_.set_max_http_body_size(largest_request);
+
+  endpoint_.set_validate_handler([this](connection_hdl handle) { return accepts(handle); });
+  endpoint_.set_http_handler(guarded("request", [this](const connection_hdl& handle) { refuse(handle); }));
+  endpoint_.set_open_handler(guarded("open", [this](const connection_hdl& handle) { on_open(handle); }));
+  endpoint_.set_close_handler(guarded("close", [this](const connection_hdl& handle) { on_close(handle); }));
+  endpoint_.set_message_handler(
+      guarded("message", [this](const connection_hdl& handle, const Endpoint::message_ptr& message) {
+        on_message(handle, message->get_payload());
+      }));
+}
+
+void broadcast_server::Session::run(const std::string& ip, const std::string& port) {
+  endpoint_.listen(ip, port);
+  endpoint_.start_accept();
+  endpoint_.run();
+  forget_all();
+}
+
+Endpoint::connection_ptr broadcast_server::Session::connection(const connection_hdl& handle) {
+  websocketpp::lib::error_code gone;
+  return endpoint_.get_con_from_hdl(handle, gone);
+}
+
+bool broadcast_server::Session::accepts(const connection_hdl& handle) try {
+  const auto peer = connection(handle);
+  if (peer && is_local_origin(peer->get_request_header("Origin"))) return true;
+  refuse(handle);
+  return false;
+} catch (const std::exception&) {
+  return false;
+}
+
+void broadcast_server::Session::refuse(const connection_hdl& handle) {
+  if (const auto peer = connection(handle)) peer->set_status(websocketpp::http::status_code::forbidden);
+}
+
+void broadcast_server::Session::on_open(const connection_hdl& handle) {
+  websocketpp::lib::error_code ignored;
+  if (const auto peer = connection(handle)) peer->get_raw_socket().set_option(asio::ip::tcp::no_delay(true), ignored);
+  add(Receivers::All, handle);
+}
+
+void broadcast_server::Session::add(Receivers receivers, const connection_hdl& handle) {
+  handles(receivers).insert(handle);
+  counts_[static_cast<size_t>(receivers)] = handles(receivers).size();
+}
+
+void broadcast_server::Session::on_close(const connection_hdl& handle) {
+  paused_.erase(handle);
+  for (size_t i = 0; i < handles_.size(); ++i) {
+    handles_[i].erase(handle);
+    counts_[i] = handles_[i].size();
+  }
+}
+
+void broadcast_server::Session::forget_all() {
+  for (Handles& handles : handles_) handles.clear();
+  for (auto& count : counts_) count = 0;
+}
+
+void broadcast_server::Session::on_message(const connection_hdl& handle, const std::string& text) {
+  ZELL_LOG(console, debug, "Message received from client: {}", text);
+  const std::string reply = dispatcher_.Reply(text, [&](ControlDispatcher::Stream stream) {
+    add(stream == ControlDispatcher::Stream::Images ? Receivers::Images : Receivers::FrameMetrics, handle);
+  });
+  ZELL_LOG(console, debug, "Sending response to client {}", reply);
+  send(handle, zell::ReplaceInvalidUtf8(reply), websocketpp::frame::opcode::text);
+  if (paused_.count(handle) == 0) wait_for_reader(handle);
+}
+
+void broadcast_server::Session::send(const connection_hdl& handle, const std::string& payload, value opcode) {
+  websocketpp::lib::error_code error;
+  endpoint_.send(handle, payload, opcode, error);
+  if (error)
+    ZELL_LOG(console, warning, "Error returned when sending data: {}:{}", error.category().name(), error.value());
+}
+
+// A peer that asks without reading the answers is not read from until it has taken them.
+void broadcast_server::Session::wait_for_reader(const connection_hdl& handle) {
+  const auto peer = connection(handle);
+  if (!peer) return;
+  if (peer->get_buffered_amount() <= most_replies_waiting) {
+    if (paused_.erase(handle) != 0) peer->handle_resume_reading();
+    return;
+  }
+  // Straight to the flag: the library's own call posts, and would leave a read under way beside the one that resumes.
+  if (paused_.insert(handle).second) peer->handle_pause_reading();
+  peer->set_timer(unread_replies_check_ms, [this, handle](const websocketpp::lib::error_code& cancelled) {
+    if (!cancelled) wait_for_reader(handle);
+  });
+}
+
+void broadcast_server::Session::send_telemetry(Receivers receivers, value opcode, std::string frame) {
+  const size_t size = frame.size();
+  if (posted_telemetry_ + size > most_telemetry_waiting) return;
+  posted_telemetry_ += size;
+  asio::post(endpoint_.get_io_service(), [this, receivers, opcode, frame = std::move(frame)] {
+    posted_telemetry_ -= frame.size();
+    for (const connection_hdl& handle : handles(receivers)) {
+      const auto peer = connection(handle);
+      if (peer && peer->get_buffered_amount() <= most_telemetry_waiting) send(handle, frame, opcode);
+    }
+  });
+}
+
+void broadcast_server::Session::send_notification(std::string text) {
+  asio::post(endpoint_.get_io_service(), [this, text = std::move(text)] {
+    for (const connection_hdl& handle : handles(Receivers::All)) send(handle, text, websocketpp::frame::opcode::text);
+  });
+}
+
+broadcast_server::broadcast_server() = default;
+broadcast_server::~broadcast_server() = default;
+
+std::shared_ptr<broadcast_server::Session> broadcast_server::session() const {
+  std::lock_guard<std::mutex> lock(mutex_);
+  return session_;
+}
+
+void broadcast_server::prepare() {
+  auto session = std::make_shared<Session>(dispatcher_);
+  std::lock_guard<std::mutex> lock(mutex_);
+  session_.swap(session);
+}
+
+void broadcast_server::run(const std::string& ip, const std::string& port) {
+  session()->run(ip, port);
+}
+
+void broadcast_server::stop() {
+  session()->stop();
+}
+
+bool broadcast_server::HasImageSubscribers() {
+  const auto current = session();
+  return current && current->has(Receivers::Images);
+}
+
+void broadcast_server::SendTrackingImage(int32_t width, int32_t height, const uint8_t* pixels) {
+  const auto current = session();
+  if (!current || !current->has(Receivers::Images)) return;
+  current->send_telemetry(Receivers::Images, websocketpp::frame::opcode::binary, image_frame(width, height, pixels));
+}
+
+void broadcast_server::SendTrackingImage(const cv::Mat& image) {
+  const auto current = session();
+  if (!current || !current->has(Receivers::Images) || image.empty()) return;
+  current->send_telemetry(Receivers::Images, websocketpp::frame::opcode::binary, image_frame(scale_.Apply(image)));
+}
+
+bool broadcast_server::HasPatchSubscribers() {
+  const auto current = session();
+  return current && current->has(Receivers::Patches);
+}
+
+void broadcast_server::SendPatchImage(uint32_t count, uint32_t length, uint32_t depth, const float* values,
+                                      size_t value_count, uint8_t index) {
+  const auto current = session();
+  if (!current || !current->has(Receivers::Patches)) return;
+  current->send_telemetry(Receivers::Patches, websocketpp::frame::opcode::binary,
+                          patch_frame(count, length, depth, values, value_count, index));
+}
+
+void broadcast_server::SendHandPoseData(const float* values, size_t count) {
+  const auto current = session();
+  if (!current || !current->has(Receivers::All)) return;
+  current->send_telemetry(Receivers::All, websocketpp::frame::opcode::binary, hand_pose_frame(values, count));
+}
+
+void broadcast_server::SendNotification(const std::string& text, bool is_error) {
+  DiagnosticMessage notification("Notification");
+  notification.SetPayload(text);
+  if (is_error) notification.SetError(text);
+  const auto current = session();
+  if (current && current->has(Receivers::All))
+    current->send_notification(zell::ReplaceInvalidUtf8(notification.ToJson()));
+}
+
+void broadcast_server::SendFrameMetrics(const kr::TrackingHands& hands) {
+  const auto current = session();
+  if (!current || !current->has(Receivers::FrameMetrics)) return;
+  current->send_telemetry(Receivers::FrameMetrics, websocketpp::frame::opcode::text, frame_metrics_text(hands));
+}

@@ -1,0 +1,103 @@
+#include "server/control_server/ControlDispatcher.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <optional>
+
+#include "foundation/log/Logger.h"
+
+namespace {
+
+DiagnosticMessage refusal(DiagnosticMessage request, std::string error) {
+  request.SetError(std::move(error));
+  return request;
+}
+
+template <typename Handler>
+void remove_first(std::vector<std::shared_ptr<Handler>>& handlers, const std::shared_ptr<Handler>& handler) {
+  const auto found = std::find(handlers.begin(), handlers.end(), handler);
+  if (found != handlers.end()) handlers.erase(found);
+}
+
+template <typename Handler>
+std::vector<std::shared_ptr<Handler>> copy_of(const std::vector<std::shared_ptr<Handler>>& handlers,
+                                              std::mutex& mutex) {
+  std::lock_guard lock(mutex);
+  return handlers;
+}
+
+}  // namespace
+
+void ControlDispatcher::Register(std::shared_ptr<IMessageHandler> handler) {
+  std::lock_guard lock(mutex_);
+  handlers_.push_back(std::move(handler));
+}
+
+void ControlDispatcher::Register(std::shared_ptr<IRawMessageHandler> handler) {
+  std::lock_guard lock(mutex_);
+  raw_handlers_.push_back(std::move(handler));
+}
+
+void ControlDispatcher::Unregister(const std::shared_ptr<IMessageHandler>& handler) {
+  std::lock_guard lock(mutex_);
+  remove_first(handlers_, handler);
+}
+
+void ControlDispatcher::Unregister(const std::shared_ptr<IRawMessageHandler>& handler) {
+  std::lock_guard lock(mutex_);
+  remove_first(raw_handlers_, handler);
+}
+
+std::string ControlDispatcher::Reply(const std::string& text, const std::function<void(Stream)>& subscribe) {
+  if (text.empty() || text.front() != '{') {
+    if (const std::optional<std::string> reply = raw_reply(text)) return *reply;
+  }
+  std::optional<DiagnosticMessage> request;
+  try {
+    request = DiagnosticMessage::FromJson(text);
+  } catch (const std::exception& error) {
+    return refusal(DiagnosticMessage("missing"), fmt::format("Failed to parse request: {}", error.what())).ToJson();
+  }
+  try {
+    return reply_to(*request, subscribe).ToJson();
+  } catch (const std::exception& error) {
+    return refusal(*request, fmt::format("Exception occurred during message handling: {}", error.what())).ToJson();
+  } catch (...) {
+    return refusal(*request, "Unknown Error").ToJson();
+  }
+}
+
+std::optional<std::string> ControlDispatcher::raw_reply(const std::string& text) try {
+  for (const auto& handler : copy_of(raw_handlers_, mutex_)) {
+    if (auto reply = handler->HandleMessage(text)) return reply;
+  }
+  return std::nullopt;
+} catch (const std::exception& error) {
+  return fmt::format("Exception occurred during v2 message handling: {}", error.what());
+} catch (...) {
+  return "Exception occurred during v2 message handling: Unknown Error";
+}
+
+DiagnosticMessage ControlDispatcher::reply_to(const DiagnosticMessage& request,
+                                              const std::function<void(Stream)>& subscribe) {
+  const std::string& type = request.GetType();
+  if (type == "SubscribeImageStreaming") {
+    ZELL_LOG(console, debug, "Client subscribing to image streaming");
+    subscribe(Stream::Images);
+    return request;
+  }
+  if (type == "SubscribeFrameMetrics") {
+    ZELL_LOG(console, debug, "Client subscribing to frame metrics");
+    subscribe(Stream::FrameMetrics);
+    return request;
+  }
+  if (type == "SubscribePatchData") {
+    ZELL_LOG(console, debug, "Client cannot subscribe to patches because patch streaming is disabled");
+    return refusal(request, "Cannot subscribe to patches because patch streaming is disabled");
+  }
+  for (const auto& handler : copy_of(handlers_, mutex_)) {
+    if (auto reply = handler->HandleMessage(request)) return *reply;
+  }
+  return refusal(request, "Unexpected request");
+}

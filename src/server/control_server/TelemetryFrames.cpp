@@ -1,0 +1,90 @@
+#include "server/control_server/TelemetryFrames.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <opencv2/core/mat.hpp>
+
+#include "data/HandRecords.h"
+#include "foundation/json/JsonValue.h"
+#include "foundation/metrics/StatsCounter.h"
+
+namespace {
+
+enum class FrameKind : uint8_t { Image = 1, Patch = 2, HandPose = 3 };
+
+void append_number(std::string& frame, uint32_t number) {
+  for (int shift = 24; shift >= 0; shift -= 8) frame.push_back(static_cast<char>(number >> shift));
+}
+
+std::string image_header(int32_t width, int32_t height) {
+  std::string frame;
+  frame.reserve(9 + static_cast<size_t>(width) * height);
+  frame.push_back(static_cast<char>(FrameKind::Image));
+  append_number(frame, width);
+  append_number(frame, height);
+  return frame;
+}
+
+}  // namespace
+
+std::string image_frame(int32_t width, int32_t height, const uint8_t* pixels) {
+  std::string frame = image_header(width, height);
+  frame.append(reinterpret_cast<const char*>(pixels), static_cast<size_t>(width) * height);
+  return frame;
+}
+
+std::string image_frame(const cv::Mat& image) {
+  if (image.isContinuous()) return image_frame(image.cols, image.rows, image.data);
+  std::string frame = image_header(image.cols, image.rows);
+  for (int row = 0; row < image.rows; ++row) frame.append(image.ptr<char>(row), image.cols);
+  return frame;
+}
+
+std::string patch_frame(uint32_t count, uint32_t length, uint32_t depth, const float* values, size_t value_count,
+                        uint8_t index) {
+  std::string frame{static_cast<char>(FrameKind::Patch), static_cast<char>(index)};
+  append_number(frame, count);
+  append_number(frame, length);
+  append_number(frame, depth);
+  if (value_count == 0) return frame;
+
+  const auto [lowest, highest] = std::minmax_element(values, values + value_count);
+  const float offset = *lowest;
+  const float step = (*highest - offset) / 255;
+  for (size_t k = 0; k < depth; ++k) {
+    for (size_t i = 0; i < count; ++i) {
+      for (size_t j = 0; j < length; ++j) {
+        const float value = values[k + i * depth + j * count * depth];
+        frame.push_back(step > 0 ? static_cast<char>(static_cast<uint32_t>((value - offset) / step)) : '\0');
+      }
+    }
+  }
+  return frame;
+}
+
+std::string hand_pose_frame(const float* values, size_t count) {
+  std::string frame{static_cast<char>(FrameKind::HandPose)};
+  frame.reserve(5 + 4 * count);
+  append_number(frame, static_cast<uint32_t>(count));
+  for (size_t i = 0; i < count; ++i) append_number(frame, std::bit_cast<uint32_t>(values[i]));
+  return frame;
+}
+
+std::string frame_metrics_text(const kr::TrackingHands& hands) {
+  const auto counter = [](const char* name) {
+    return zell::JsonValue(uint64_t{StatsCounter::instance().counter(name).load()});
+  };
+  zell::JsonValue::Hash metrics{
+      {"tracking_dropped_frame", counter("tracking::dropped_frame")},
+      {"tracking_frame_id", hands.frame_id},
+      {"tracking_frame_timestamp", counter("tracking::frame_timestamp")},
+      {"tracking_framerate", double{hands.frame_rate}},
+      {"tracking_input_latency", counter("tracking::input_latency")},
+      {"tracking_latency", counter("tracking::latency")},
+      {"tracking_model_duration", counter("evaluator::duration")},
+      {"tracking_processed_frame", counter("tracking::processed_frame")},
+  };
+  return zell::JsonValue(zell::JsonValue::Hash{{"status", 0}, {"type", "FrameMetrics"}, {"value", std::move(metrics)}})
+      .ToString();
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "wire/control/DiagnosticMessage.h"
+#include "wire/control/SocketClient.h"
+
+namespace kr {
+
+// Blocking requests to the control server. It exists only in the connected state: the constructor throws when the
+// server has not answered after about four seconds.
+class SynchronousDiagnosticConnection {
+ public:
+  SynchronousDiagnosticConnection();
+  ~SynchronousDiagnosticConnection();
+
+  // The reply whose type equals the request's, or nothing when none came in time.
+  std::optional<DiagnosticMessage> SendRequest(const DiagnosticMessage& request, std::chrono::milliseconds timeout);
+
+ private:
+  void queue_reply(const std::string& text);
+
+  std::mutex mutex_;
+  std::condition_variable replied_;
+  std::deque<DiagnosticMessage> replies_;       // guarded by mutex_, oldest first
+  std::unique_ptr<zell::SocketClient> client_;  // last: its thread calls queue_reply
+};
+
+}  // namespace kr
