@@ -49,3 +49,18 @@ function(zell_websocket_source source)
   set_source_files_properties(${source} PROPERTIES COMPILE_OPTIONS -std=c++17
                                                    COMPILE_DEFINITIONS _WEBSOCKETPP_CPP11_STL_)
 endfunction()
+
+# zell_fuzz(SOURCES a_fuzz.cpp USES room ...): a libFuzzer program for the room whose tests/.../fuzz this is. Only the preset
+# `fuzz` builds them. Run one as: build/fuzz/fuzz/ROOM_fuzz NEW_EMPTY_FOLDER tests/.../fuzz/seeds
+option(ZELL_FUZZ "Build the fuzzers; needs clang" OFF)
+function(zell_fuzz)
+  if(NOT ZELL_FUZZ)
+    return()
+  endif()
+  cmake_parse_arguments(FUZZ "" "" "SOURCES;USES" ${ARGN})
+  zell_room_name(name tests)
+  add_executable(${name} ${FUZZ_SOURCES})
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/fuzz)
+  target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR}/src)
+  target_link_libraries(${name} PRIVATE ${FUZZ_USES} -fsanitize=fuzzer)
+endfunction()

@@ -1,7 +1,6 @@
 #include "foundation/packages/ResourcePaths.h"
 
 #include <filesystem>
-#include <ranges>
 
 #include "foundation/paths/Directories.h"
 
@@ -17,8 +16,8 @@ std::shared_ptr<std::vector<std::string>> SearchPaths(int flags) {
 }  // namespace zell
 
 std::string ResolveResourcePath(const std::vector<std::string>& directories, const std::string& name) {
-  for (const std::string& directory : std::views::reverse(directories)) {
-    std::string path = directory + "/" + name;
+  for (auto directory = directories.rbegin(); directory != directories.rend(); ++directory) {
+    std::string path = *directory + "/" + name;
     if (FileExists(path)) return path;
   }
   return "";

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <ranges>
 #include <stdexcept>
 
 #include "foundation/serialization/Descriptor.h"
@@ -93,7 +92,8 @@ void OArchiveZellSerial::write_root(const field_serializer& serializer, const vo
 // Identified fields go out in reverse order of the descriptor; files that exist have them so.
 void OArchiveZellSerial::write_descriptor(const descriptor& type, const void* object) {
   for (const auto& field : type.positional()) field.serializer->serialize(*this, field_address(object, field));
-  for (const auto& field : std::views::reverse(type.identified())) {
+  for (auto next = type.identified().rbegin(); next != type.identified().rend(); ++next) {
+    const descriptor::entry& field = *next;
     const void* value = field_address(object, field);
     write_varint(key_of(field));
     if (wire_type_of(field.serializer->atom()) == WireType::counted)
