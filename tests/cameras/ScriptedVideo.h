@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "calibration/FlatCalibration.h"
 #include "cameras/recording/IVideoCapture.h"
 
 class ScriptedVideo : public zell::fake::IVideoCapture {
@@ -21,11 +22,13 @@ class ScriptedVideo : public zell::fake::IVideoCapture {
   bool read(cv::Mat& image, bool& illuminated) override {
     if (next_ == steps_.size()) return false;
     timestamp_ += steps_[next_++];
-    image = cv::Mat(6, 4, CV_8UC1, cv::Scalar(static_cast<double>(next_)));
+    image = cv::Mat(6, 4, CV_8UC1, cv::Scalar(50.0 * static_cast<double>(next_)));
     illuminated = next_ % 2 == 1;
     return true;
   }
-  std::shared_ptr<const zell::Calibration> calibration() const override { return nullptr; }
+  std::shared_ptr<const zell::Calibration> calibration() const override {
+    return std::make_shared<zell::FlatCalibration>(std::vector<float>{1, 40, 3}, "zell");
+  }
   zell::fake::IlluminationPattern illumination_pattern() const override { return pattern; }
   zell::Matrix4f head_pose() const override { return zell::Matrix4f::Identity(); }
 

@@ -41,7 +41,7 @@ TEST_F(FakeDevice, AnswersLikeAnUnpluggedCameraWhileItIsClosed) {
   EXPECT_EQ(device->get_camera_resolution(), (Size{4, 3}));
   const auto frame = device->read();  // closed reads did not use it up
   ASSERT_TRUE(frame);
-  EXPECT_EQ(frame->image().at<uint8_t>(0, 0), 1);
+  EXPECT_EQ(frame->image().at<uint8_t>(0, 0), 50);
   EXPECT_FALSE(frame->is_dark());
   EXPECT_EQ(frame->exposure().size(), 2u);
   EXPECT_GT(device->get_last_frame_time(), 0u);
