@@ -10,6 +10,7 @@
 #include "cameras/device_layer/DeviceInformation.h"
 #include "foundation/config/ResourceManager.h"
 #include "foundation/log/Logger.h"
+#include "foundation/serialization/DescribeRecord.h"
 
 namespace zell {
 namespace {
@@ -48,6 +49,12 @@ DeviceLayer::DeviceLayer(std::initializer_list<std::shared_ptr<CaptureDeviceMana
     shut_down();  // a manager may have started a thread that calls back
     throw;
   }
+}
+
+const descriptor& DeviceLayer::Config::GetDescriptor() {
+  static const descriptor fields{field(&Config::allowUVC, 0, "allowUVC"), field(&Config::allowQVR, 0, "allowQVR"),
+                                 field(&Config::allowFake, 0, "allowFake")};
+  return fields;
 }
 
 DeviceLayer::Config DeviceLayer::ReadConfig(const JsonValue& json) {

@@ -16,6 +16,7 @@
 #include "cameras/device_layer/IDeviceLayer.h"
 #include "cameras/device_layer/UvcAdmission.h"
 #include "foundation/json/JsonValue.h"
+#include "foundation/serialization/Descriptor.h"
 
 namespace zell {
 
@@ -28,6 +29,8 @@ class DeviceLayer : public IDeviceLayer {
     bool allowUVC = true;
     bool allowQVR = true;  // read, but there are no such devices
     bool allowFake = true;
+
+    static const descriptor& GetDescriptor();
   };
   // Everything that the file does not mention is allowed; so is everything when it holds no JSON object.
   static Config ReadConfig(const JsonValue& json);

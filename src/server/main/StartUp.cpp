@@ -1,5 +1,6 @@
 #include "server/main/StartUp.h"
 
+#include "cameras/device_layer/DeviceLayer.h"
 #include "foundation/packages/ZellResource.h"
 #include "foundation/serialization/SerialTypeRegistry.h"
 #include "tracking/execution/AvailableEngines.h"
@@ -7,6 +8,7 @@
 namespace zell {
 
 void PrepareProcess() {
+  register_serial_type<DeviceLayer::Config>();
   register_serial_type<SemVersion>();
   register_serial_type<ZellResource>();
   build_serial_descriptors();
