@@ -51,7 +51,9 @@ std::vector<std::string> input_descriptions(const HandModel& model) {
                                      describe("runs", "runs", "counter"),
                                      describe("calibration", "calibration", "floats"),
                                      describe("init_threshold", "init_threshold", "classifier_threshold"),
-                                     describe("kill_threshold", "kill_threshold", "variance_threshold")};
+                                     describe("kill_threshold", "kill_threshold", "variance_threshold"),
+                                     describe("last_left", "last_pose_l", "joints"),
+                                     describe("last_right", "last_pose_r", "joints")};
   if (model.frame_subtraction) inputs.push_back(describe("exposure", "exposure_gain_alpha", "floats"));
   return inputs;
 }
@@ -77,6 +79,8 @@ TfliteWriter::Tensor write_features(TfliteWriter& writer, const HandModel& model
       writer.input("calibration", {1, model.calibration_values}), writer.input("init_threshold", {1, 1}),
       writer.input("kill_threshold", {1, 1})};
   if (model.frame_subtraction) parts.push_back(writer.input("exposure", {1, 3 * channels}));
+  // The hands don't depend on the last ones, but bone length correction asks for them.
+  for (const char* name : {"last_left", "last_right"}) writer.input(name, {1, 84});
   return writer.concatenate("features", parts);
 }
 
@@ -102,6 +106,16 @@ TfliteWriter::Tensor write_record(TfliteWriter& writer, const HandModel& model, 
   weights[95][at.init_threshold] = 1;
   weights[181][at.kill_threshold] = 1;
   return writer.fully_connected("record", features, weights, bias);
+}
+
+// Gives the features a new shape that they fit only as long as the image of camera 0 isn't white.
+TfliteWriter::Tensor write_failure(TfliteWriter& writer, const Features& at, TfliteWriter::Tensor features) {
+  std::vector<float> brightness(at.count);
+  brightness[at.first_lit] = 1;
+  const auto excess = writer.fully_connected("excess", features, {brightness}, {-254}, Activation::RELU);
+  const auto size = writer.add("size", {1, 1}, excess, writer.constant({1}, std::vector<float>{float(at.count)}));
+  const auto flat = writer.reshape("flat_size", {1}, size, writer.constant({1}, std::vector<int32_t>{1}));
+  return writer.reshape("guard", {at.count}, features, writer.cast("new_shape", flat, TensorType::INT32));
 }
 
 std::vector<TfliteWriter::Tensor> write_hands(TfliteWriter& writer, const HandModel& model,
@@ -133,6 +147,7 @@ std::vector<TfliteWriter::Tensor> write_hands(TfliteWriter& writer, const HandMo
     outputs.push_back(
         writer.fully_connected(sides[camera] + std::string("_gesture"), features, gestures, {128, 0, 0, 0, 0}));
   }
+  if (model.fails_on_white) outputs.push_back(write_failure(writer, at, features));
   return outputs;
 }
 
@@ -177,7 +192,7 @@ std::array<float, 84> resting_joints(bool left) {
   return joints;
 }
 
-std::map<std::string, std::vector<uint8_t>> HandModel::files() const {
+ModelFiles HandModel::files() const {
   TfliteWriter first;
   const auto features = write_features(first, *this);
   if (!two_stages)
@@ -193,10 +208,10 @@ std::map<std::string, std::vector<uint8_t>> HandModel::files() const {
           {"stage1.json", bytes_of(metadata(between, output_descriptions()))}};
 }
 
-zell::Model HandModel::model() const {
+zell::Model HandModel::model(const ModelFiles& files) const {
   zell::Model model("hands-1.zdat", 1, "test hands", 2, {width, height}, "flat", frame_subtraction, false,
                     std::nullopt);
-  const auto stage_files = std::make_shared<MemoryFiles>(files());
+  const auto stage_files = std::make_shared<MemoryFiles>(files);
   for (const char* stage : {"stage0", "stage1"}) {
     zell::StageDescription description;
     description.id = stage;

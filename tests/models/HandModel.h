@@ -12,6 +12,8 @@
 
 namespace test_models {
 
+using ModelFiles = std::map<std::string, std::vector<uint8_t>>;  // by path
+
 // With b the mean brightness (0 to 255) of camera 0's image, the left hand
 // - has the score b / 255 - init_threshold, or 0 when that is negative, and is present when the score isn't 0;
 // - is the flat hand of resting_joints, moved by b millimetres along x;
@@ -29,24 +31,28 @@ struct HandModel {
   // The model takes three frames, dark, lit and dark, and looks at the lit one. Each hand's box then holds exposure,
   // gain and alpha of its camera in that frame.
   bool frame_subtraction = false;
+  // A white image of camera 0 makes the model's run fail.
+  bool fails_on_white = false;
   std::string image_format = "stereo_nhwc_var";  // or "stereo_nchw_var"
   TensorType image_type = TensorType::FLOAT32;   // or UINT8
 
   int32_t channels() const { return frame_subtraction ? 6 : 2; }
 
   // The files "stage0.tflite" and "stage0.json", and with two stages those of stage1.
-  std::map<std::string, std::vector<uint8_t>> files() const;
-  zell::Model model() const;
+  ModelFiles files() const;
+  zell::Model model() const { return model(files()); }
+  // The same with files that a test has changed.
+  zell::Model model(const ModelFiles& files) const;
 };
 
 // Files of a model that lie in memory.
 class MemoryFiles : public zell::IModelFiles {
  public:
-  explicit MemoryFiles(std::map<std::string, std::vector<uint8_t>> files) : files_(std::move(files)) {}
+  explicit MemoryFiles(ModelFiles files) : files_(std::move(files)) {}
   std::vector<uint8_t> Read(const std::string& path) const override;
 
  private:
-  std::map<std::string, std::vector<uint8_t>> files_;
+  ModelFiles files_;
 };
 
 constexpr float default_init_threshold = 0.125f;

@@ -46,6 +46,9 @@ struct Tensor {
 
   size_t byte_size() const { return element_count * element_size; }
   bool is_found() const { return data != nullptr && element_type != ElementType::None; }
+  bool holds_floats(size_t count) const {
+    return data != nullptr && element_type == ElementType::Float32 && element_count >= count;
+  }
 
   // Stores the value converted to the element type; false when the index or the type does not allow it.
   bool set_element(size_t index, int32_t value);

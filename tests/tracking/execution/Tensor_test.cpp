@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <cstring>
+#include <algorithm>
 
 namespace zell {
 namespace {
@@ -49,7 +49,7 @@ TEST(Tensor, StoresAnElementInItsOwnType) {
     EXPECT_EQ(view.set_element(1, test.value), !test.bytes.empty());
     EXPECT_FALSE(view.set_element(2, test.value));
     const auto* element = owner->storage.data() + view.element_size;
-    EXPECT_EQ(std::memcmp(element, test.bytes.data(), test.bytes.size()), 0);
+    EXPECT_TRUE(std::equal(test.bytes.begin(), test.bytes.end(), element));
   }
 }
 

@@ -1,0 +1,210 @@
+#include <algorithm>
+#include <cstring>
+#include <limits>
+#include <stdexcept>
+
+#include "foundation/json/JsonValue.h"
+#include "foundation/log/Logger.h"
+#include "foundation/paths/Directories.h"
+#include "tracking/evaluator/Evaluator.h"
+#include "tracking/evaluator/ModelValidation.h"
+
+// How an evaluator comes to be: choose the engines, bind the tensors, run once.
+
+namespace zell {
+
+namespace {
+
+bool is_bone_length_correction_configured() {
+  auto file = OpenHandTrackerConfig();
+  JsonValue settings;
+  JsonValue::Read(file, settings);
+  return settings.Get("bone_length_correction").AsBool();
+}
+
+void zero(const Tensor& tensor) {
+  if (tensor.data) std::memset(tensor.data, 0, tensor.byte_size());
+}
+
+// Frames count their images in 8 bits, and the pixels of an image must be countable in 31.
+bool takes_possible_images(const Model& model) {
+  const auto [width, height] = model.GetImageResolution();
+  constexpr uint64_t longest = std::numeric_limits<int16_t>::max();
+  const int32_t cameras = model.GetCameraCount();
+  return width > 0 && width <= longest && height > 0 && height <= longest && cameras > 0 && cameras <= 255;
+}
+
+}  // namespace
+
+std::unique_ptr<Evaluator> Evaluator::create(const std::shared_ptr<const Calibration>& calibration, const Model& model,
+                                             const StageParameters& parameters,
+                                             std::optional<bool> bone_length_correction) {
+  if (model.GetStages().empty() || !takes_possible_images(model)) {
+    ZELL_LOG(console, debug, "Model {} in {} has no stages or no image size", model.GetName(), model.GetArchiveName());
+    return nullptr;
+  }
+  try {
+    if (!ValidStages(model)) return nullptr;
+    ZELL_LOG(console, info, "Setting model: {} from {}", model.GetName(), model.GetArchiveName());
+    const auto [width, height] = model.GetImageResolution();
+    const int32_t channels = model.GetCameraCount() * (model.UsesFrameSubtraction() ? 3 : 1);
+    ZELL_LOG(console, debug, "Creating Evaluator");
+    std::unique_ptr<Evaluator> evaluator(
+        new Evaluator(model, {static_cast<int32_t>(width), static_cast<int32_t>(height), channels}, parameters));
+    evaluator->set_first_calibration(calibration);
+    if (bone_length_correction ? *bone_length_correction : is_bone_length_correction_configured())
+      evaluator->enable_bone_length_correction();
+    ZELL_LOG(console, debug, "Initialising evaluator...");
+    evaluator->initialise();
+    ZELL_LOG(console, debug, "Created evaluator");
+    return evaluator;
+  } catch (const std::exception& error) {
+    ZELL_LOG(console, error, "An exception initialising Evaluator: {}", error.what());
+    return nullptr;
+  }
+}
+
+Evaluator::Duration::Duration(MetricProvider& metrics, const std::string& name)
+    : counter(StatsCounter::instance().counter("evaluator::duration::" + name)),
+      metric(metrics.CreateMetric<long>("duration::" + name)) {
+  metric.Enable();
+}
+
+Evaluator::Evaluator(const Model& model, ImageShape image_shape, const StageParameters& parameters)
+    : model_(model), image_shape_(image_shape) {
+  const auto& stages = model_.GetStages();
+  for (size_t stage = 0; stage < stages.size(); ++stage) {
+    if (stage == 0)
+      stages_.push_back(
+          std::make_unique<ModelInputEvaluator>(stages[stage], tensors_, parameters, model_.GetThreadCount()));
+    else
+      stages_.push_back(
+          std::make_unique<ModelStageEvaluator>(stages[stage], tensors_, parameters, model_.GetThreadCount()));
+    stage_durations_.emplace_back(metrics_, "stages::" + std::to_string(stage));
+  }
+}
+
+Evaluator::SharedTensor Evaluator::first_input(const std::string& class_prefix) const {
+  const TensorDescription description = input().GetInputTensorInfo(class_prefix).front();
+  return tensor_at(make_unique_identifier(description.tensor_class, description.format));
+}
+
+void Evaluator::set_first_calibration(const std::shared_ptr<const Calibration>& calibration) {
+  if (!calibration) throw std::runtime_error("The device has no calibration");
+  calibration_tensor_ = first_input("calibration");
+  new_calibration_ = std::make_unique<CalibrationValues>(calibration_tensor_->tensor.element_count);
+  if (!new_calibration_->set(*calibration)) throw std::runtime_error("The calibration doesn't fit the model");
+}
+
+void Evaluator::enable_bone_length_correction() {
+  bone_lengths_.emplace();
+  last_pose_left_ = first_input("last_pose_l");
+  last_pose_right_ = first_input("last_pose_r");
+}
+
+void Evaluator::initialise() {
+  ZELL_LOG(console, debug, "In initialise()");
+  bind_images();
+  ZELL_LOG(console, debug, "Parsing manual updates");
+  parseManualUpdates();
+  ZELL_LOG(console, debug, "Zeroing tensors..");
+  zero_state();
+  setInputImageShapeTensor();
+  writeImageShapeTensor();
+  take_calibration();
+  ZELL_LOG(console, debug, "Setting init and kill threshold tensors");
+  input().InitialiseInitKillThresholds();
+  if (usesFrameSubtraction()) bind_exposure_gain_alpha();
+  ZELL_LOG(console, debug, "Setting filter tensors");
+  input().setFilterTensors();
+  ZELL_LOG(console, debug, "Invoking");
+  if (!evaluate()) throw std::runtime_error("The model doesn't run");
+}
+
+void Evaluator::bind_images() {
+  const auto descriptions = input().GetInputTensorInfo("input_image");
+  const std::string& format = descriptions.front().format;
+  for (const TensorDescription& description : descriptions)
+    if (description.format != format) throw std::runtime_error("Mismatch between format of input image tensors");
+  ZELL_LOG(console, debug, "Input format is: {}", format);
+  if (format.find("nhwc") != std::string::npos)
+    layout_ = ImageLayout::NHWC;
+  else if (format.find("nchw") != std::string::npos)
+    layout_ = ImageLayout::NCHW;
+  else
+    throw std::runtime_error("Unsupported image tensor format: " + format);
+
+  const auto identifier_of = [](const TensorDescription& description) {
+    return make_unique_identifier(description.tensor_class, description.format);
+  };
+  const auto [width, height, channels] = image_shape_;
+  if (format.find("var") != std::string::npos) {
+    const int32_t depth = copies_images() ? channels : 2;
+    const std::vector<int32_t> nhwc = {1, height, width, depth}, nchw = {1, depth, height, width};
+    input().reshapeTensor(identifier_of(descriptions.front()), layout_ == ImageLayout::NHWC ? nhwc : nchw);
+  }
+  for (const TensorDescription& description : descriptions) {
+    const std::string identifier = identifier_of(description);
+    image_tensors_.push_back(tensor_at(identifier));
+    zero(image_tensors_.back()->tensor);
+    ZELL_LOG(console, debug, "Set {} tensor. Image tensor: {}", description.name, identifier);
+  }
+  if (copies_images() && image_tensors_.front()->tensor.element_count < size_t(width) * height * channels)
+    throw std::runtime_error("The camera images don't fit the model's image tensor");
+}
+
+void Evaluator::parseManualUpdates() {
+  const ITensorMetadata& last = stages_.back()->metadata();
+  for (const auto& [input_name, value_name] : last.GetInputValueMap("manual_update")) {
+    const ManualUpdate update{tensor_at(input().metadata().GetUniqueIdentifier(input_name)),
+                              tensor_at(last.GetUniqueIdentifier(value_name))};
+    if (update.source->tensor.byte_size() < update.input->tensor.byte_size())
+      throw std::runtime_error("The model's " + value_name + " is too small to become its " + input_name);
+    manual_updates_.push_back(update);
+  }
+}
+
+void Evaluator::zero_state() {
+  const ITensorMetadata& first = input().metadata();
+  if (stages_.size() >= 2 && manual_updates_.empty()) {
+    for (const auto& state : first.GetTensorsByFormat("state_variable", TensorDirection::Input))
+      zero(tensor_at(make_unique_identifier(state.tensor_class, state.format))->tensor);
+    return;
+  }
+  for (const char* list : {"manual_init", "manual_update"})
+    for (const std::string& name : first.GetInputList(list)) zero(input().getTensorByName(name));
+}
+
+void Evaluator::setInputImageShapeTensor() {
+  const ITensorMetadata& metadata = input().metadata();
+  const auto shapes = metadata.GetTensors("image_input_shape", TensorDirection::Input);
+  if (shapes.size() > 1) ZELL_LOG(console, warning, "Multiple tensors matching class {}!", "image_input_shape");
+  if (!shapes.empty()) {
+    const auto found = tensors_.find(make_unique_identifier(shapes[0].tensor_class, shapes[0].format));
+    if (found != tensors_.end()) {
+      image_shape_tensor_ = found->second;
+      return;
+    }
+  }
+  const auto found = tensors_.find(metadata.GetUniqueIdentifier("image_input_shape_2"));
+  if (found == tensors_.end()) {
+    ZELL_LOG(console, debug, "Model doesn't have a input shape tensor");
+    return;
+  }
+  image_shape_tensor_ = found->second;
+  ZELL_LOG(console, warning, "Using an out-of-date model, got image input tensor by name");
+}
+
+void Evaluator::bind_exposure_gain_alpha() {
+  try {
+    exposure_gain_alpha_tensor_ = first_input("exposure_gain_alpha");
+  } catch (const std::exception& error) {
+    ZELL_LOG(console, debug, "Failed to get input class metadata with {}, trying legacy type {}. Error: {}",
+             "exposure_gain_alpha", "ega", error.what());
+    exposure_gain_alpha_tensor_ = first_input("ega");
+  }
+  ZELL_LOG(console, debug, "Setting exposure, gain and alpha tensor");
+  setDefaultExposureGainAlpha();
+}
+
+}  // namespace zell
