@@ -5,12 +5,19 @@ import os
 import pathlib
 import shutil
 import signal
+import socket
 import subprocess
 import tempfile
 import time
 
 PROGRAM = os.environ["ZELLD"]
+ZELLCTL = os.environ["ZELLCTL"]
 PATIENCE = 60  # seconds; only a hanging server takes that long
+
+
+def free_port():
+    with socket.create_server(("127.0.0.1", 0)) as server:
+        return server.getsockname()[1]
 
 
 class Zelld:

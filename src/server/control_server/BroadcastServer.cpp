@@ -42,14 +42,13 @@ auto guarded(const char* event, Callback callback) {
 
 // The server from one start to its stop. The endpoint, its connections and the sets belong to the thread that runs it;
 // senders on other threads read the counts and post.
-class broadcast_server::Session : public std::enable_shared_from_this<Session> {
+class broadcast_server::Session {
  public:
-  explicit Session(ControlDispatcher& dispatcher);
+  Session(ControlDispatcher& dispatcher, Counts& counts);
 
   void run(const std::string& ip, const std::string& port);
   void stop() { endpoint_.stop(); }
 
-  bool has(Receivers receivers) const { return count(receivers) != 0; }
   void send_telemetry(Receivers receivers, value opcode, std::string frame);
   void send_notification(std::string text);
 
@@ -68,17 +67,17 @@ class broadcast_server::Session : public std::enable_shared_from_this<Session> {
   Endpoint::connection_ptr connection(const connection_hdl& handle);
 
   Handles& handles(Receivers receivers) { return handles_[static_cast<size_t>(receivers)]; }
-  const std::atomic<size_t>& count(Receivers receivers) const { return counts_[static_cast<size_t>(receivers)]; }
 
   ControlDispatcher& dispatcher_;
   std::array<Handles, 4> handles_;
-  std::array<std::atomic<size_t>, 4> counts_{};  // the sizes of handles_, for senders
-  std::atomic<size_t> posted_telemetry_{0};      // bytes on their way to this thread
-  Handles paused_;                               // not read from until their replies have gone
-  Endpoint endpoint_;                            // last: its connections call back while it goes
+  Counts& counts_;                           // the sizes of handles_, for senders
+  std::atomic<size_t> posted_telemetry_{0};  // bytes on their way to this thread
+  Handles paused_;                           // not read from until their replies have gone
+  Endpoint endpoint_;                        // last: its connections call back while it goes
 };
 
-broadcast_server::Session::Session(ControlDispatcher& dispatcher) : dispatcher_(dispatcher) {
+broadcast_server::Session::Session(ControlDispatcher& dispatcher, Counts& counts)
+    : dispatcher_(dispatcher), counts_(counts) {
   endpoint_.clear_access_channels(websocketpp::log::alevel::all);
   endpoint_.set_access_channels(websocketpp::log::alevel::fail);
   endpoint_.clear_error_channels(websocketpp::log::elevel::all);
@@ -207,7 +206,7 @@ std::shared_ptr<broadcast_server::Session> broadcast_server::session() const {
 }
 
 void broadcast_server::prepare() {
-  auto session = std::make_shared<Session>(dispatcher_);
+  auto session = std::make_shared<Session>(dispatcher_, counts_);
   std::lock_guard<std::mutex> lock(mutex_);
   session_.swap(session);
 }
@@ -221,52 +220,43 @@ void broadcast_server::stop() {
 }
 
 bool broadcast_server::HasImageSubscribers() {
-  const auto current = session();
-  return current && current->has(Receivers::Images);
+  return has(Receivers::Images);
 }
 
 void broadcast_server::SendTrackingImage(int32_t width, int32_t height, const uint8_t* pixels) {
-  const auto current = session();
-  if (!current || !current->has(Receivers::Images)) return;
-  current->send_telemetry(Receivers::Images, websocketpp::frame::opcode::binary, image_frame(width, height, pixels));
+  if (!has(Receivers::Images)) return;
+  session()->send_telemetry(Receivers::Images, websocketpp::frame::opcode::binary, image_frame(width, height, pixels));
 }
 
 void broadcast_server::SendTrackingImage(const cv::Mat& image) {
-  const auto current = session();
-  if (!current || !current->has(Receivers::Images) || image.empty()) return;
-  current->send_telemetry(Receivers::Images, websocketpp::frame::opcode::binary, image_frame(scale_.Apply(image)));
+  if (!has(Receivers::Images) || image.empty()) return;
+  session()->send_telemetry(Receivers::Images, websocketpp::frame::opcode::binary, image_frame(scale_.Apply(image)));
 }
 
 bool broadcast_server::HasPatchSubscribers() {
-  const auto current = session();
-  return current && current->has(Receivers::Patches);
+  return has(Receivers::Patches);
 }
 
 void broadcast_server::SendPatchImage(uint32_t count, uint32_t length, uint32_t depth, const float* values,
                                       size_t value_count, uint8_t index) {
-  const auto current = session();
-  if (!current || !current->has(Receivers::Patches)) return;
-  current->send_telemetry(Receivers::Patches, websocketpp::frame::opcode::binary,
-                          patch_frame(count, length, depth, values, value_count, index));
+  if (!has(Receivers::Patches)) return;
+  session()->send_telemetry(Receivers::Patches, websocketpp::frame::opcode::binary,
+                            patch_frame(count, length, depth, values, value_count, index));
 }
 
 void broadcast_server::SendHandPoseData(const float* values, size_t count) {
-  const auto current = session();
-  if (!current || !current->has(Receivers::All)) return;
-  current->send_telemetry(Receivers::All, websocketpp::frame::opcode::binary, hand_pose_frame(values, count));
+  if (!has(Receivers::All)) return;
+  session()->send_telemetry(Receivers::All, websocketpp::frame::opcode::binary, hand_pose_frame(values, count));
 }
 
 void broadcast_server::SendNotification(const std::string& text, bool is_error) {
   DiagnosticMessage notification("Notification");
   notification.SetPayload(text);
   if (is_error) notification.SetError(text);
-  const auto current = session();
-  if (current && current->has(Receivers::All))
-    current->send_notification(zell::ReplaceInvalidUtf8(notification.ToJson()));
+  if (has(Receivers::All)) session()->send_notification(zell::ReplaceInvalidUtf8(notification.ToJson()));
 }
 
 void broadcast_server::SendFrameMetrics(const kr::TrackingHands& hands) {
-  const auto current = session();
-  if (!current || !current->has(Receivers::FrameMetrics)) return;
-  current->send_telemetry(Receivers::FrameMetrics, websocketpp::frame::opcode::text, frame_metrics_text(hands));
+  if (!has(Receivers::FrameMetrics)) return;
+  session()->send_telemetry(Receivers::FrameMetrics, websocketpp::frame::opcode::text, frame_metrics_text(hands));
 }

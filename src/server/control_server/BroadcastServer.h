@@ -1,6 +1,8 @@
 // The websocket server of the control channel. The websocket library stays inside the source file.
 #pragma once
 
+#include <array>
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -44,11 +46,14 @@ class broadcast_server : public IImageStreaming,
  private:
   class Session;
   enum class Receivers { All, Images, FrameMetrics, Patches };
+  using Counts = std::array<std::atomic<size_t>, 4>;  // by Receivers
 
+  bool has(Receivers receivers) const { return counts_[static_cast<size_t>(receivers)] != 0; }
   std::shared_ptr<Session> session() const;
 
   ControlDispatcher dispatcher_;
   ImageScale scale_;
+  Counts counts_{};  // kept by the session, so that senders without receivers pay one load
   mutable std::mutex mutex_;
   std::shared_ptr<Session> session_;  // guarded by mutex_; empty before the first turn
 };

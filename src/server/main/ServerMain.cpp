@@ -8,6 +8,11 @@
 #include "foundation/log/Logger.h"
 #include "foundation/paths/Directories.h"
 #include "foundation/system/SystemInfo.h"
+#include "server/handlers/BroadcastServerSettingsMessageHandler.h"
+#include "server/handlers/DeviceMessageHandler.h"
+#include "server/handlers/FakeDeviceMessageHandler.h"
+#include "server/handlers/RefusalHandlers.h"
+#include "server/handlers/ResourceMessageHandler.h"
 
 namespace zell {
 
@@ -16,6 +21,8 @@ ServerMain::ServerMain(Config config) : config_(std::move(config)) {
   settings_ = std::make_unique<zell::Config>(GetHandTrackerConfigPath());
   make_device_layer();
   read_server_config();
+  control_server_ = std::make_unique<BroadcastServerHost>();
+  make_request_handlers();
   StartStatsCounter();
 }
 
@@ -51,6 +58,25 @@ void ServerMain::read_server_config() {
            config_.port, config_.num_ports, config_.pipe_name);
 }
 
+// Requests are offered to the handlers in this order.
+void ServerMain::make_request_handlers() {
+  BroadcastServerHost& host = *control_server_;
+  host.RegisterMessageHandler(std::make_shared<BroadcastServerSettingsMessageHandler>(&host));
+  host.RegisterMessageHandler(std::make_shared<ConfidenceValuesMessageHandler>());
+  host.RegisterRawMessageHandler(std::make_shared<RawBroadcastServerSettingsMessageHandler>());
+  host.RegisterMessageHandler(std::make_shared<FakeDeviceMessageHandler>(device_layer_->GetFakeDeviceManager()));
+  host.RegisterMessageHandler(std::make_shared<ResourceMessageHandler>());
+  host.RegisterMessageHandler(std::make_shared<InitKillThresholdMessageHandler>());
+  host.RegisterMessageHandler(std::make_shared<DeviceMessageHandler>(device_layer_.get()));
+}
+
+void ServerMain::start_control_server() try {
+  const std::string port = settings_->GetString("broadcast_server_port", "1024");
+  control_server_->Start(settings_->GetString("broadcast_server_ip", config_.ip_address), port);
+} catch (const std::exception& error) {
+  ZELL_LOG(console, warning, "Failed to start broadcast server: {}", error.what());
+}
+
 void ServerMain::StartStatsCounter() {
   auto service_config = OpenServiceConfig();
   stats_reporter_.emplace(ReadStatsPeriod(service_config));
@@ -62,6 +88,7 @@ void ServerMain::Start() {
   if (state_ == State::Starting || state_ == State::Running) return;
   state_ = State::Starting;
   if (!stats_reporter_) StartStatsCounter();  // started again after a stop
+  start_control_server();
   state_ = State::Running;
 }
 
@@ -69,6 +96,7 @@ void ServerMain::Stop() {
   if (state_ == State::Stopping || state_ == State::Stopped) return;
   ZELL_LOG(server, info, "Stopping Kestrover Tracking Server");
   state_ = State::Stopping;
+  control_server_->Stop();
   stats_reporter_.reset();
   state_ = State::Stopped;
 }

@@ -11,6 +11,7 @@
 #include "cameras/device_layer/DeviceLayer.h"
 #include "foundation/config/Config.h"
 #include "foundation/system/UIThreadRegistry.h"
+#include "server/control_server/BroadcastServerHost.h"
 #include "server/main/ServerConfig.h"
 #include "server/main/StatsReporter.h"
 
@@ -44,6 +45,8 @@ class ServerMain : public UIThreadRegistry {
   static void create_directories();
   void make_device_layer();
   void read_server_config();
+  void make_request_handlers();
+  void start_control_server();
   void StartStatsCounter();
 
   State state_ = State::Stopped;
@@ -54,6 +57,7 @@ class ServerMain : public UIThreadRegistry {
   uint32_t next_callback_id_ = 0;                        // guarded by callback_mutex_
 
   std::unique_ptr<zell::Config> settings_;
+  std::unique_ptr<BroadcastServerHost> control_server_;  // the layers below send telemetry through it
   std::unique_ptr<DeviceLayer> device_layer_;
 
   std::optional<StatsReporter> stats_reporter_;  // runs from construction until Stop
