@@ -1,0 +1,133 @@
+#include "tracking/execution/aot/AOTLoader.h"
+
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <fstream>
+#include <mutex>
+#include <random>
+#include <stdexcept>
+#include <string_view>
+
+#include "foundation/config/ResourceManager.h"
+#include "foundation/log/Logger.h"
+#include "tracking/execution/aot/AOTInterface.h"
+
+namespace zell::aot {
+
+namespace {
+
+constexpr std::string_view file_prefix = "kr_tmp_";
+
+// Held from writing a library file until it is open, so that no sweep takes the file away in between.
+std::mutex temporary_files_lock;
+
+std::string make_file_name() {
+  constexpr std::string_view alphabet = "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
+  thread_local std::minstd_rand0 generator(std::random_device{}());
+  thread_local std::uniform_int_distribution<size_t> distribution(0, alphabet.size() - 1);
+  std::string name(file_prefix);
+  for (int i = 0; i < 8; ++i) name += alphabet[distribution(generator)];
+  return name + ".dat";
+}
+
+// Never opens what somebody else has put there: other users may write to the temporary directory, too. Gives an empty
+// path when no file can be made.
+std::string create_file() {
+  const std::string directory = GetResourceManager()->GetTempDirectory() + "/";
+  while (true) {
+    const std::string path = directory + make_file_name();
+    const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0700);
+    if (file >= 0) {
+      ::close(file);
+      return path;
+    }
+    if (errno != EEXIST) return {};
+  }
+}
+
+bool is_own_regular_file(const std::filesystem::path& path) {
+  struct stat status;
+  return lstat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == geteuid();
+}
+
+void* open_library(const std::string& path) {
+  if (void* handle = dlopen(path.c_str(), RTLD_NOW)) return handle;
+  throw std::runtime_error(fmt::format("Error loading {}, error: {}", path, dlerror()));
+}
+
+}  // namespace
+
+void remove_stale_temporary_files() {
+  const std::lock_guard lock(temporary_files_lock);
+  std::vector<std::filesystem::path> stale;
+  for (const auto& entry : std::filesystem::directory_iterator(GetResourceManager()->GetTempDirectory())) {
+    const std::string name = entry.path().filename();
+    if (name.size() > file_prefix.size() && name.starts_with(file_prefix) && is_own_regular_file(entry.path()))
+      stale.push_back(entry.path());
+  }
+  std::error_code ignored;
+  for (const auto& path : stale) std::filesystem::remove(path, ignored);
+}
+
+void AOTLibrary::RemoveFile::operator()(const std::filesystem::path* path) const {
+  std::error_code ignored;
+  std::filesystem::remove(*path, ignored);
+  delete path;
+}
+
+void AOTLibrary::CloseLibrary::operator()(void* handle) const {
+  dlclose(handle);
+}
+
+bool AOTLibrary::load_from_data(const std::vector<uint8_t>& bytes) {
+  const std::lock_guard lock(temporary_files_lock);
+  const std::string path = create_file();
+  std::ofstream file;
+  if (path.empty())
+    file.setstate(std::ios::failbit);
+  else
+    file.open(path, std::ios::binary);
+
+  const char* failed = nullptr;
+  if (!file.good())
+    failed = "";
+  else if (!file.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size())))
+    failed = " after writing";
+  else if (!file.flush())
+    failed = " after flush";
+  if (failed) {
+    ZELL_LOG(console, error, "The AOT file stream isn't good{}. State is: {}", failed,
+             static_cast<int>(file.rdstate()));
+    return false;
+  }
+  file.close();
+  file_.reset(new std::filesystem::path(path));
+  handle_.reset(open_library(path));
+  return true;
+}
+
+int32_t AOTLibrary::get_api_version() const {
+  if (!handle_) return -1;
+  if (const auto get_version = find_symbol<decltype(GetAOTAPIVersion)>("GetAOTAPIVersion")) {
+    const int32_t version = get_version();
+    if (version != 3) throw std::runtime_error(fmt::format("AOT API version error, expected 3, got {}", version));
+    return version;
+  }
+  if (find_address("get_abi_version")) return 1;
+  throw std::runtime_error("Library is probably not an AOT model");
+}
+
+int32_t AOTLibrary::get_abi_version() const {
+  const auto get_version = find_symbol<decltype(::get_abi_version)>("get_abi_version");
+  return get_version ? get_version() : -1;
+}
+
+void* AOTLibrary::find_address(const char* name) const {
+  return handle_ ? dlsym(handle_.get(), name) : nullptr;
+}
+
+}  // namespace zell::aot
