@@ -73,7 +73,7 @@ void bzip2(benchmark::State& state) {
 
 template <class Codec>
 void stream(benchmark::State& state) {
-  std::string output(64 << 10, '\0');
+  std::string output(1 << 20, '\0');
   const auto* bytes = reinterpret_cast<const uint8_t*>(packed<Codec>().data());
   const size_t size = packed<Codec>().size();
   for (auto _ : state) {

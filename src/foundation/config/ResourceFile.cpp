@@ -14,6 +14,14 @@
 namespace zell {
 namespace {
 
+// Growing step by step would copy everything again and again. Room that a damaged header asks for in vain is never
+// touched, so it costs no memory.
+void reserve_for_frame(const ZSTD_inBuffer& input, std::string& decoded) {
+  constexpr uint64_t largest = 1 << 30;
+  const uint64_t size = ZSTD_getFrameContentSize(input.src, input.size);
+  if (size <= largest) decoded.reserve(size);
+}
+
 // Decodes all frames of the file; false when it is damaged, empty or ends too early.
 bool decode_zstd(std::istream& file, std::string& decoded) {
   const std::unique_ptr<ZSTD_DCtx, decltype(&ZSTD_freeDCtx)> context(ZSTD_createDCtx(), ZSTD_freeDCtx);
@@ -22,6 +30,7 @@ bool decode_zstd(std::istream& file, std::string& decoded) {
   size_t missing = 1;  // what the decoder still expects of the frame; 0 behind its end
   while (file.read(input_buffer.data(), static_cast<std::streamsize>(input_buffer.size())), file.gcount() > 0) {
     ZSTD_inBuffer input{input_buffer.data(), static_cast<size_t>(file.gcount()), 0};
+    if (decoded.empty()) reserve_for_frame(input, decoded);
     bool output_waits = false;
     while (input.pos < input.size || output_waits) {
       ZSTD_outBuffer output{output_buffer.data(), output_buffer.size(), 0};
