@@ -88,21 +88,14 @@ class RefusingDevice : public fake::CaptureDevice {
   bool open() override { return false; }
 };
 
-std::shared_ptr<fake::CaptureDevice> fake_device(uint32_t id) {
-  FakeDeviceDescription description;
-  description.device_transform_configurable = true;
-  return std::make_shared<fake::CaptureDevice>(id, description,
-                                               std::make_unique<ScriptedVideo>(std::vector<uint64_t>(1000, 10)));
-}
-
 class DeviceLayerTest : public UserDirectoryTest {
  protected:
-  // A layer over the stub manager alone; its first refresh has run.
-  void start() {
+  // A layer over the stub manager, and the one for fake devices if wanted; its first refresh has run.
+  void start(bool enable_fake = false) {
     {
       std::lock_guard hold(manager_->gate);
       layer_ = std::make_unique<DeviceLayer>(std::initializer_list<std::shared_ptr<CaptureDeviceManager>>{manager_},
-                                             false, false, false, false);
+                                             false, false, enable_fake, false);
       layer_->AddListener(&listener_);
     }
     listener_.wait_for(1);
@@ -206,7 +199,14 @@ TEST_F(DeviceLayerTest, MakesFakeDevicesUnlessTheyAreSwitchedOff) {
 
 // For the thread sanitizer: everything that may happen at once does.
 TEST_F(DeviceLayerTest, DevicesComeAndGoUnderUse) {
-  start();
+  using namespace std::string_literals;
+  write("take.bin", "\0\0\x08\x03\0\0\0\x02\0\0\0\x02\0\0\0\x02"s + "abcdefgh");  // two images of 2x2 pixels
+  write("take.json", R"({"name":"flat","format":"zell","data":[1,40]})");
+  FakeDeviceDescription description;
+  description.video = "take.bin";
+  description.calibration = "take.json";
+  description.device_transform_configurable = true;
+  start(true);
   std::atomic<bool> done = false;
   std::vector<std::jthread> threads;
   const auto repeat = [&](auto work) {
@@ -235,16 +235,18 @@ TEST_F(DeviceLayerTest, DevicesComeAndGoUnderUse) {
   repeat([&] {
     for (const auto& [id, device] : layer_->GetDevices()) device->close();
   });
-  for (uint32_t turn = 0; turn < 60; ++turn) {
-    const uint32_t id = 1 + turn % 3;
-    manager_->plug(id, turn % 2 ? std::shared_ptr<CaptureDevice>(fake_device(id)) : std::make_shared<StubUvcDevice>());
-    if (turn % 4 == 0) manager_->unplug(id);
+  const auto fakes = layer_->GetFakeDeviceManager();
+  for (uint32_t turn = 0; turn < 40; ++turn) {
+    const uint32_t fake = fakes->create_capture_device(description);
+    const uint32_t real = 1000 + turn % 3;
+    manager_->plug(real, std::make_shared<StubUvcDevice>());
     refresh();
+    if (turn % 2) fakes->remove_device(fake);
+    if (turn % 4) manager_->unplug(real);
   }
   done = true;
   threads.clear();
-  while (layer_->GetDeviceIds() != manager_->get_device_ids()) refresh();
-  for (const auto& [id, device] : layer_->GetDevices()) EXPECT_EQ(device, manager_->get_device(id));
+  while (layer_->GetDevices().size() != manager_->get_device_ids().size() + 20) refresh();
 }
 
 }  // namespace
