@@ -3,21 +3,14 @@
 #include <opencv2/calib3d.hpp>
 #include <opencv2/imgproc.hpp>
 
+#include "calibration/RotationVector.h"
+
 namespace zell {
 
-cv::Point2f UndistortFisheyePoint(cv::Point2f pixel, const cv::Matx33f& camera_matrix, const cv::Vec4f& distortion,
-                                  const cv::Matx33f& rotation) {
-  cv::Point2f ray;
-  cv::Mat result(1, 1, CV_32FC2, &ray);  // of the right size and type already, so OpenCV writes into the point
-  cv::fisheye::undistortPoints(cv::Mat(1, 1, CV_32FC2, &pixel), result, camera_matrix, distortion, rotation);
-  return ray;
-}
-
-FisheyeUndistortionModel::Optics::Optics(const FisheyeCamera& camera)
-    : matrix(camera.fx, 0, camera.cx, 0, camera.fy, camera.cy, 0, 0, 1),
-      distortion(camera.distortion.data()),
-      inverse_rotation(-cv::Vec3f(camera.rotation.data())) {
-  cv::Rodrigues(cv::Vec3f(camera.rotation.data()), rotation);
+FisheyeUndistortionModel::Optics::Optics(const FisheyeCamera& camera) {
+  const auto& [k1, k2, k3, k4] = camera.distortion;
+  lens = {camera.fx, camera.fy, camera.cx, camera.cy, 0, k1, k2, k3, k4};
+  rotation = RotationMatrix(Eigen::Vector3f(camera.rotation.data()));
 }
 
 FisheyeUndistortionModel::FisheyeUndistortionModel(uint32_t width, uint32_t height, const FisheyeCamera& left,
@@ -25,18 +18,11 @@ FisheyeUndistortionModel::FisheyeUndistortionModel(uint32_t width, uint32_t heig
     : width_(width), height_(height), cameras_{Optics(left), Optics(right)} {}
 
 cv::Point2f FisheyeUndistortionModel::PixelToRectilinear(cv::Point2f pixel, uint32_t camera) const {
-  const Optics& lens = optics(camera);
-  return UndistortFisheyePoint(pixel, lens.matrix, lens.distortion, lens.rotation);
+  return optics(camera).lens.Undistort(pixel, optics(camera).rotation);
 }
 
 cv::Point2f FisheyeUndistortionModel::RectilinearToPixel(cv::Point2f ray, uint32_t camera) const {
-  const Optics& lens = optics(camera);
-  cv::Point3f point(ray.x, ray.y, 1);
-  cv::Point2f pixel;
-  cv::Mat result(1, 1, CV_32FC2, &pixel);
-  cv::fisheye::projectPoints(cv::Mat(1, 1, CV_32FC3, &point), result, lens.inverse_rotation, cv::Vec3f(), lens.matrix,
-                             lens.distortion);
-  return pixel;
+  return optics(camera).lens.Project(TurnRay(optics(camera).rotation.transpose(), ray));
 }
 
 Matrix4f FisheyeUndistortionModel::ScaleOffsetMatrix() const {
@@ -53,10 +39,12 @@ std::vector<float> FisheyeUndistortionModel::Grid(uint32_t camera, int columns, 
   std::vector<float> grid(2 * static_cast<size_t>(columns) * rows);
   if (width_ == 0 || height_ == 0) return grid;
 
-  const Optics& lens = optics(camera);
+  const FisheyeLens& lens = optics(camera).lens;
+  const cv::Matx33f matrix(lens.fx, 0, lens.cx, 0, lens.fy, lens.cy, 0, 0, 1);
+  const cv::Vec4f distortion(lens.k1, lens.k2, lens.k3, lens.k4);
   cv::Mat x, y;
-  cv::fisheye::initUndistortRectifyMap(lens.matrix, lens.distortion, cv::Matx33f::eye(), lens.matrix,
-                                       cv::Size(width_, height_), CV_32FC1, x, y);
+  cv::fisheye::initUndistortRectifyMap(matrix, distortion, cv::Matx33f::eye(), matrix, cv::Size(width_, height_),
+                                       CV_32FC1, x, y);
   cv::resize(x, x, cv::Size(columns, rows), 0, 0, cv::INTER_LINEAR);
   cv::resize(y, y, cv::Size(columns, rows), 0, 0, cv::INTER_LINEAR);
   for (int row = 0; row < rows; ++row) {

@@ -1,19 +1,14 @@
-// The mathematics of one fisheye stereo pair, on top of OpenCV's fisheye module.
+// The mathematics of one fisheye stereo pair.
 #pragma once
 
 #include <array>
 #include <cstdint>
-#include <opencv2/core/matx.hpp>
-#include <opencv2/core/types.hpp>
 #include <vector>
 
+#include "calibration/FisheyeLens.h"
 #include "data/Matrix4f.h"
 
 namespace zell {
-
-// Undistorts one pixel and turns its ray: OpenCV's undistortPoints without the costs of an array.
-cv::Point2f UndistortFisheyePoint(cv::Point2f pixel, const cv::Matx33f& camera_matrix, const cv::Vec4f& distortion,
-                                  const cv::Matx33f& rotation);
 
 struct FisheyeCamera {
   float fx = 0, fy = 0, cx = 0, cy = 0;  // pixels
@@ -36,10 +31,8 @@ class FisheyeUndistortionModel {
   struct Optics {
     explicit Optics(const FisheyeCamera& camera);
 
-    cv::Matx33f matrix;
-    cv::Vec4f distortion;
-    cv::Matx33f rotation;
-    cv::Vec3f inverse_rotation;  // as a rotation vector
+    FisheyeLens lens;
+    Eigen::Matrix3f rotation;
   };
   const Optics& optics(uint32_t camera) const { return cameras_[camera == 0 ? 0 : 1]; }
 

@@ -6,6 +6,7 @@
 #include <stdexcept>
 
 #include "calibration/LegacyGeometry.h"
+#include "calibration/RotationVector.h"
 #include "foundation/log/Logger.h"
 
 using zell::Matrix4f;
@@ -14,17 +15,6 @@ namespace kr {
 namespace {
 
 constexpr int stereographic_size = 384;
-
-cv::Matx33f ToOpenCv(const Eigen::Matrix3f& matrix) {
-  const Eigen::Matrix3f by_rows = matrix.transpose();
-  return cv::Matx33f(by_rows.data());
-}
-
-cv::Vec3f RotationVector(const KbRad4::Camera& camera) {
-  cv::Vec3f vector;
-  cv::Rodrigues(ToOpenCv(camera.rotation()), vector);
-  return vector;
-}
 
 // The twelve extrinsic numbers of the tensor: the rotation row by row, then the translation.
 std::vector<float> LegacyExtrinsics(const KbRad4::Camera& camera) {
@@ -67,8 +57,8 @@ std::vector<cv::Mat> make_stereographic_maps(int size, const KbRad4::Camera& cam
   const cv::Matx33d matrix(camera.fx, 0, camera.cx, 0, camera.fy, camera.cy, 0, 0, 1);
   const cv::Vec4d distortion(camera.k1, camera.k2, camera.k3, camera.k4);
   cv::Mat pixels;
-  cv::fisheye::projectPoints(StereographicRays(size), pixels, cv::Vec3d(RotationVector(camera)), cv::Vec3d(), matrix,
-                             distortion);
+  cv::fisheye::projectPoints(StereographicRays(size), pixels, cv::Vec3f(zell::RotationVector(camera.rotation()).data()),
+                             cv::Vec3d(), matrix, distortion);
   std::vector<cv::Mat> maps;
   cv::split(pixels.reshape(2, size), maps);
   return maps;
@@ -111,7 +101,7 @@ SerializedCalibration KbRad4::Serialize() const {
   block.version = 3;
   for (size_t i = 0; i < 2; ++i) {
     const Camera& camera = cameras_[i];
-    const cv::Vec3f turn = RotationVector(camera);
+    const Eigen::Vector3f turn = zell::RotationVector(camera.rotation());
     block.cameras[i] = std::bit_cast<CameraCalibration>(
         std::array<float, 17>{camera.fx, 0, 0, camera.fy, camera.cx, camera.cy, camera.skew, camera.k1, camera.k2,
                               camera.k3, camera.k4, turn[0], turn[1], turn[2], camera.tx, camera.ty, camera.tz});
@@ -127,10 +117,8 @@ void KbRad4::set_device_cameras(const SerializedCalibration& block) {
     Camera& camera = cameras_[i];
     camera.fx = words[0], camera.fy = words[3], camera.cx = words[4], camera.cy = words[5], camera.skew = words[6];
     camera.k1 = words[7], camera.k2 = words[8], camera.k3 = words[9], camera.k4 = words[10];
-    cv::Matx33f rotation;
-    cv::Rodrigues(cv::Vec3f(&words[11]), rotation);
     Matrix4f pose = Matrix4f::Identity();
-    pose.topLeftCorner<3, 3>() = Eigen::Map<const Eigen::Matrix<float, 3, 3, Eigen::RowMajor>>(rotation.val);
+    pose.topLeftCorner<3, 3>() = zell::RotationMatrix(Eigen::Vector3f(&words[11]));
     pose.topRightCorner<3, 1>() << words[14], words[15], words[16];
     camera.set_pose(pose);
   }
@@ -148,7 +136,8 @@ void KbRad4::set_extrinsic_matrices(const std::vector<Matrix4f>&) {
 void KbRad4::detect_turned_pair() {
   // A half turn between the cameras, give or take a tenth of a radian.
   constexpr double least_angle = 3.041592653589793;
-  turned_pair_ = cameras_.size() == 2 && std::abs(double{RotationVector(cameras_[1])[2]}) > least_angle;
+  turned_pair_ =
+      cameras_.size() == 2 && std::abs(double{zell::RotationVector(cameras_[1].rotation()).z()}) > least_angle;
 }
 
 int32_t KbRad4::get_camera_rotation(uint32_t camera) const {

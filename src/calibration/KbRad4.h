@@ -6,6 +6,7 @@
 #include <span>
 
 #include "calibration/Calibration.h"
+#include "calibration/FisheyeLens.h"
 #include "calibration/SerializedCalibration.h"
 
 namespace kr {
@@ -30,10 +31,6 @@ class KbRad4 : public zell::Calibration {
     Eigen::Vector3f translation() const { return {tx, ty, tz}; }
     zell::Matrix4f pose() const;
     void set_pose(const zell::Matrix4f& pose);
-  };
-
-  struct Intrinsics {
-    float fx, fy, cx, cy, skew, k1, k2, k3, k4;
   };
 
   KbRad4() = default;  // no cameras
@@ -79,7 +76,7 @@ class KbRad4 : public zell::Calibration {
 
   zell::Matrix4f legacy_camera_matrix(uint32_t camera) const;
   // As seen in the image after the quarter turn of get_camera_rotation.
-  Intrinsics rotated_intrinsics(uint32_t camera) const;
+  zell::FisheyeLens rotated_intrinsics(uint32_t camera) const;
   // The pixel of a direction in legacy axes, y being the optical axis.
   cv::Point2f project_point(const Eigen::Vector3f& direction, uint32_t camera, bool use_rotation) const;
   // Writes the relative image positions (u, 1 - v) of rays in steps of 1/8 about the optical axis, row by row. The

@@ -1,9 +1,7 @@
 // How KbRad4 maps between pixels and rays, and where its cameras stand.
 #include <Eigen/LU>
-#include <cmath>
 #include <stdexcept>
 
-#include "calibration/FisheyeUndistortionModel.h"
 #include "calibration/KbRad4.h"
 #include "calibration/LegacyGeometry.h"
 
@@ -12,19 +10,8 @@ using zell::Matrix4f;
 namespace kr {
 namespace {
 
-KbRad4::Intrinsics IntrinsicsOf(const KbRad4::Camera& camera) {
+zell::FisheyeLens LensOf(const KbRad4::Camera& camera) {
   return {camera.fx, camera.fy, camera.cx, camera.cy, camera.skew, camera.k1, camera.k2, camera.k3, camera.k4};
-}
-
-cv::Point2f Project(float x, float y, const KbRad4::Intrinsics& lens) {
-  const double radius = std::sqrt(double{x * x} + double{y * y});
-  const double angle = std::atan(radius);
-  const double square = angle * angle;
-  const double bent = angle * (1 + square * (lens.k1 + square * (lens.k2 + square * (lens.k3 + square * lens.k4))));
-  const double scale = radius == 0 ? 1 : bent / radius;  // on the optical axis the two meet
-  const double bent_x = x * scale, bent_y = y * scale;
-  return {static_cast<float>(lens.fx * (bent_x + lens.skew * bent_y) + lens.cx),
-          static_cast<float>(lens.fy * bent_y + lens.cy)};
 }
 
 }  // namespace
@@ -59,9 +46,9 @@ std::vector<float> KbRad4::get_camera_matrix(uint32_t camera) const {
   return {record.fx, 0, record.cx, 0, record.fy, record.cy, 0, 0, 1};
 }
 
-KbRad4::Intrinsics KbRad4::rotated_intrinsics(uint32_t camera) const {
+zell::FisheyeLens KbRad4::rotated_intrinsics(uint32_t camera) const {
   const Camera& record = cameras_.at(camera);
-  Intrinsics lens = IntrinsicsOf(record);
+  zell::FisheyeLens lens = LensOf(record);
   const int32_t rotation = get_camera_rotation(camera);
   if (rotation == 0) return lens;
   std::swap(lens.fx, lens.fy);
@@ -72,8 +59,8 @@ KbRad4::Intrinsics KbRad4::rotated_intrinsics(uint32_t camera) const {
 }
 
 cv::Point2f KbRad4::project_point(const Eigen::Vector3f& direction, uint32_t camera, bool use_rotation) const {
-  return Project(direction.x() / direction.y(), direction.z() / direction.y(),
-                 use_rotation ? rotated_intrinsics(camera) : IntrinsicsOf(cameras_.at(camera)));
+  const zell::FisheyeLens lens = use_rotation ? rotated_intrinsics(camera) : LensOf(cameras_.at(camera));
+  return lens.Project({direction.x() / direction.y(), direction.z() / direction.y()});
 }
 
 cv::Point2f KbRad4::RectilinearToPixel(cv::Point2f ray, uint32_t camera) const {
@@ -85,21 +72,17 @@ cv::Point2f KbRad4::RectilinearToPixel(cv::Point2f ray, uint32_t camera, bool us
 }
 
 cv::Point2f KbRad4::PixelToRectilinear(cv::Point2f pixel, uint32_t camera) const {
-  const Intrinsics lens = rotated_intrinsics(camera);
-  const Camera& record = cameras_[camera];
-  return zell::UndistortFisheyePoint(
-      pixel, {lens.fx, 0, lens.cx, 0, lens.fy, lens.cy, 0, 0, 1}, {lens.k1, lens.k2, lens.k3, lens.k4},
-      {record.r11, record.r12, record.r13, record.r21, record.r22, record.r23, record.r31, record.r32, record.r33});
+  return rotated_intrinsics(camera).Undistort(pixel, cameras_[camera].rotation());
 }
 
 void KbRad4::fill_undistortion_table(uint32_t camera, std::span<float> table, int columns, int rows) const {
-  const Intrinsics lens = rotated_intrinsics(camera);
+  const zell::FisheyeLens lens = rotated_intrinsics(camera);
   const Camera& record = cameras_[camera];
   const auto coordinate = [](int index, int count) { return (static_cast<float>(index - count / 2) + 0.5f) * 0.125f; };
   float* entry = table.data();
   for (int row = 0; row < rows; ++row) {
     for (int column = 0; column < columns; ++column) {
-      const cv::Point2f pixel = Project(coordinate(column, columns), coordinate(row, rows), lens);
+      const cv::Point2f pixel = lens.Project({coordinate(column, columns), coordinate(row, rows)});
       *entry++ = pixel.x / record.width;
       *entry++ = 1 - pixel.y / record.height;
     }

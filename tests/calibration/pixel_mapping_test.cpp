@@ -1,5 +1,7 @@
 // Every model must bring a pixel back to where it came from.
 #include <Eigen/Geometry>
+#include <opencv2/calib3d.hpp>
+#include <opencv2/core/eigen.hpp>
 
 #include "Examples.h"
 
@@ -70,4 +72,30 @@ TEST(PixelMapping, TheOpticalAxisIsThePrincipalPoint) {
   const zell::FisheyeCalibration fisheye(640, 480, rig);
   EXPECT_EQ(fisheye.RectilinearToPixel({0, 0}, 0), cv::Point2f(320, 240));
   EXPECT_EQ(fisheye.PixelToRectilinear({320, 240}, 0), cv::Point2f(0, 0));
+}
+
+TEST(PixelMapping, FisheyeLensAgreesWithOpenCv) {
+  const zell::FisheyeLens lenses[] = {{280, 281, 318, 242, 0, 0.05f, -0.01f, 0.002f, -0.0005f},
+                                      {180, 180, 320, 240, 0, 0, 0, 0, 0},       // reaches beyond 90 degrees
+                                      {280, 280, 320, 240, 0, -0.4f, 0, 0, 0}};  // has no rays for its corners
+  const Eigen::Matrix3f turn = Eigen::AngleAxisf(0.1f, Eigen::Vector3f(1, 2, 3).normalized()).toRotationMatrix();
+  cv::Matx33f rotation;
+  cv::eigen2cv(turn, rotation);
+  std::vector<cv::Point2f> pixels;
+  for (int y = 0; y <= 480; y += 20)
+    for (int x = 0; x <= 640; x += 20) pixels.emplace_back(x, y);
+
+  for (const zell::FisheyeLens& lens : lenses) {
+    const cv::Matx33f matrix(lens.fx, 0, lens.cx, 0, lens.fy, lens.cy, 0, 0, 1);
+    const cv::Vec4f distortion(lens.k1, lens.k2, lens.k3, lens.k4);
+    std::vector<cv::Point2f> rays, projected;
+    cv::fisheye::undistortPoints(pixels, rays, matrix, distortion, rotation);
+    std::vector<cv::Point3f> points;
+    for (const cv::Point2f& ray : rays) points.emplace_back(ray.x, ray.y, 1);
+    cv::fisheye::projectPoints(points, projected, cv::Vec3f(), cv::Vec3f(), matrix, distortion);
+    for (size_t i = 0; i < pixels.size(); ++i) {
+      EXPECT_LE(cv::norm(lens.Undistort(pixels[i], turn) - rays[i]), 1e-5 * (1 + cv::norm(rays[i]))) << pixels[i];
+      EXPECT_LE(cv::norm(lens.Project(rays[i]) - projected[i]), 1e-3) << rays[i];
+    }
+  }
 }
