@@ -4,11 +4,17 @@
 #include <cstddef>
 #include <cstdint>
 
+namespace zell {
+class descriptor;
+}
+
 struct IntrinsicCalibration {
   float f;
   float offset[2];
   float tangential[2];
   float radial[6];
+
+  static const zell::descriptor& GetDescriptor();
 };
 
 struct ExtrinsicCalibration {
@@ -16,11 +22,15 @@ struct ExtrinsicCalibration {
   float x0;
   float y0;
   float rotation[3];
+
+  static const zell::descriptor& GetDescriptor();
 };
 
 struct CameraCalibration {
   IntrinsicCalibration intrinsics;
   ExtrinsicCalibration extrinsics;
+
+  static const zell::descriptor& GetDescriptor();
 };
 
 struct SerializedCalibration {
@@ -32,6 +42,8 @@ struct SerializedCalibration {
   float q2init;
   CameraCalibration cameras[2];  // left, right
   uint32_t checksum;             // the wrapping sum of the 38 words before it
+
+  static const zell::descriptor& GetDescriptor();
 };
 
 static_assert(sizeof(IntrinsicCalibration) == 44 && sizeof(ExtrinsicCalibration) == 24);

@@ -4,6 +4,10 @@
 
 #include "Examples.h"
 #include "calibration/CalibrationText.h"
+#include "foundation/serialization/DescribeRecord.h"
+#include "foundation/serialization/IArchiveZellSerial.h"
+#include "foundation/serialization/OArchiveZellSerial.h"
+#include "foundation/streams/StreamAdapters.h"
 
 TEST(CalibrationBlock, ChecksumCoversEveryByteBeforeIt) {
   const SerializedCalibration block = ExampleBlock();
@@ -42,4 +46,33 @@ TEST(CalibrationData, ReadsBlockAndText) {
 
   for (const std::string& data : {std::string(), std::string("{}"), std::string(200, 'x'), text.str().substr(0, 300)})
     EXPECT_EQ(ThrownText<std::runtime_error>([&] { read(data); }), "Failed to load calibration data") << data;
+}
+
+TEST(CalibrationBlock, TravelsInTheTaggedFormat) {
+  SerializedCalibration block = ExampleBlock();
+  block.checksum = 0;
+  std::ostringstream written;
+  zell::OutputStreamAdapter target(written);
+  zell::OArchiveZellSerial(target).write_root(zell::serializer_of<SerializedCalibration>(), &block);
+  std::string bytes = written.str();
+
+  // A key, the length 192, the signature as a sequence of two, version, score and timestamp, then 40.0.
+  const std::string start("\x0A\xC0\x01\x02\0\0\0\x43\x41\x02\0\0\0\0\x20\x42", 16);
+  EXPECT_EQ(bytes.size(), 3 + 192u);
+  EXPECT_EQ(bytes.substr(0, start.size()), start);
+
+  const auto read = [](const std::string& data) {
+    std::istringstream source(data);
+    SerializedCalibration result{};
+    zell::IArchiveZellSerial(source).deserialize_into(zell::serializer_of<SerializedCalibration>(), &result, nullptr);
+    return result;
+  };
+  const SerializedCalibration result = read(bytes);
+  EXPECT_EQ(std::memcmp(&result, &block, sizeof(block)), 0);
+
+  constexpr size_t radial_count = 3 + 17 + 5 + 4 + 12 + 12;
+  ASSERT_EQ(bytes[radial_count], 6);
+  bytes[radial_count] = 5;
+  EXPECT_EQ(ThrownText<std::runtime_error>([&] { read(bytes); }),
+            "Incorrect deserialization attempt into a non-fixed-size space");
 }

@@ -1,5 +1,6 @@
 #include "server/main/StartUp.h"
 
+#include "calibration/SerializedCalibration.h"
 #include "cameras/device_layer/DeviceLayer.h"
 #include "foundation/packages/ZellResource.h"
 #include "foundation/serialization/SerialTypeRegistry.h"
@@ -9,6 +10,10 @@ namespace zell {
 
 void PrepareProcess() {
   register_serial_type<DeviceLayer::Config>();
+  register_serial_type<IntrinsicCalibration>();
+  register_serial_type<ExtrinsicCalibration>();
+  register_serial_type<CameraCalibration>();
+  register_serial_type<SerializedCalibration>();
   register_serial_type<SemVersion>();
   register_serial_type<ZellResource>();
   build_serial_descriptors();
