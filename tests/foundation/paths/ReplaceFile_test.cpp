@@ -116,7 +116,7 @@ TEST_F(ReplaceFile, OneLockGuardsAFileUnderAllItsNames) {
     threads.emplace_back([this, &name] {
       for (int i = 0; i < 25; ++i) {
         const auto lock = LockFile(name);
-        WriteTextFile(name, std::to_string(std::stoi(read(name)) + 1));
+        WriteTextFile(name, std::to_string(std::stoi(read(fs::absolute(name))) + 1));
       }
     });
   }
