@@ -115,6 +115,10 @@ void AsioContext::post(std::function<void()> task) {
 }
 
 bool AsioContext::run_one_if_idle() {
+  {
+    std::lock_guard lock(loop_->control);
+    if (thread_.joinable()) return false;
+  }
   std::unique_lock turn(loop_->turn, std::try_to_lock);
   return turn && loop_->run_one();
 }

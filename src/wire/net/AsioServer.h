@@ -3,6 +3,7 @@
 
 #include <asio/post.hpp>
 #include <asio/steady_timer.hpp>
+#include <cerrno>
 
 #include "wire/net/AsioContext.h"
 #include "wire/net/Server.h"
@@ -95,8 +96,7 @@ void AsioServer<ConnectionT>::handleAccept(const std::error_code& error, typenam
   } catch (const std::exception&) {
     // This client is lost; the next one need not be.
   }
-  if (error == std::errc::too_many_files_open || error == std::errc::too_many_files_open_in_system ||
-      error == std::errc::no_buffer_space || error == std::errc::not_enough_memory) {
+  if (const int number = error.value(); number == EMFILE || number == ENFILE || number == ENOBUFS || number == ENOMEM) {
     accept_after_pause();
   } else {
     acceptLoop();

@@ -17,6 +17,12 @@ namespace vek::net {
 
 using namespace std::chrono_literals;
 
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool kSanitized = true;
+#else
+constexpr bool kSanitized = false;
+#endif
+
 // Far longer than anything takes: it only ends a test that hangs.
 constexpr auto kPatience = 60s;
 
@@ -101,8 +107,13 @@ struct Host : ServerListener {
     });
     return found;
   }
+  void forgetClients() {
+    std::vector<std::shared_ptr<Connection>> forgotten;
+    std::lock_guard lock(mutex);
+    clients.swap(forgotten);
+  }
   std::mutex mutex;
-  std::vector<std::shared_ptr<Connection>> clients;
+  std::vector<std::shared_ptr<Connection>> clients;  // guarded by mutex
   Recorder recorder;
   Log log;
 };
