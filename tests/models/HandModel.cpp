@@ -6,6 +6,8 @@
 #include <memory>
 #include <utility>
 
+#include "tests/models/AotHandFiles.h"
+
 namespace test_models {
 
 namespace {
@@ -193,6 +195,7 @@ std::array<float, 84> resting_joints(bool left) {
 }
 
 ModelFiles HandModel::files() const {
+  if (aot_generation != 0) return aot_hand_files(*this);
   TfliteWriter first;
   const auto features = write_features(first, *this);
   if (!two_stages)
@@ -215,9 +218,9 @@ zell::Model HandModel::model(const ModelFiles& files) const {
   for (const char* stage : {"stage0", "stage1"}) {
     zell::StageDescription description;
     description.id = stage;
-    description.engine_name = "tflite";
-    description.model_path = description.id + ".tflite";
-    description.metadata_path = description.id + ".json";
+    description.engine_name = aot_generation == 0 ? "tflite" : "aot";
+    description.model_path = description.id + (aot_generation == 0 ? ".tflite" : ".so");
+    if (aot_generation == 0) description.metadata_path = description.id + ".json";
     if (!stage_files->Read(*description.model_path).empty()) model.AddStage({stage_files, description});
   }
   return model;

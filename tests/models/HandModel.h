@@ -33,12 +33,15 @@ struct HandModel {
   bool frame_subtraction = false;
   // A white image of camera 0 makes the model's run fail.
   bool fails_on_white = false;
+  // 0 for TensorFlow Lite, else the generation of model libraries. Those take images as "stereo_nchw_var" of bytes,
+  // can't be resized and know no frame subtraction.
+  int aot_generation = 0;
   std::string image_format = "stereo_nhwc_var";  // or "stereo_nchw_var"
   TensorType image_type = TensorType::FLOAT32;   // or UINT8
 
   int32_t channels() const { return frame_subtraction ? 6 : 2; }
 
-  // The files "stage0.tflite" and "stage0.json", and with two stages those of stage1.
+  // The files "stage0.tflite" and "stage0.json", or "stage0.so" alone, and with two stages those of stage1.
   ModelFiles files() const;
   zell::Model model() const { return model(files()); }
   // The same with files that a test has changed.

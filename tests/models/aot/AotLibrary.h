@@ -9,10 +9,11 @@
 
 namespace test_models {
 
-// The file of a library that speaks interface generation 1 or 2.
-std::vector<uint8_t> aot_library(const std::string& name, int generation);
+TestTensor aot_tensor(const std::string& tensor_class, const std::string& format, int32_t kind,
+                      const std::vector<int64_t>& dimensions);
+TestModel aot_model(const std::vector<TestTensor>& inputs, const std::vector<TestTensor>& outputs);
 
-// The same with another record in it.
-std::vector<uint8_t> aot_library(const std::string& name, int generation, TestModel model);
+// The file of a library that speaks interface generation 1 or 2, with the record in it.
+std::vector<uint8_t> aot_library(const std::string& name, int generation, TestModel model = {});
 
 }  // namespace test_models

@@ -57,8 +57,7 @@ int32_t run(void* state) {
     model->outputs[i] = calloc(byte_size(&test_model.outputs[i]) + 1, 1);
     if (!model->outputs[i]) return TEST_FAILURE;
   }
-  run_test_model(model->inputs, model->outputs);
-  return status_of("run");
+  return run_test_model(model->inputs, model->outputs);
 }
 
 int32_t get_output(void* state, uint64_t index, int32_t kind, void* data) {

@@ -11,7 +11,7 @@
 extern "C" {
 #endif
 
-enum { TEST_TENSORS = 12, TEST_DIMENSIONS = 4, TEST_FIRST_INDEX = 3, TEST_FAILURE = 5 };
+enum { TEST_TENSORS = 12, TEST_DIMENSIONS = 4, TEST_WEIGHTS = 184, TEST_FIRST_INDEX = 3, TEST_FAILURE = 5 };
 #define TEST_MODEL_MARK "test model here"
 
 typedef struct TestTensor {
@@ -28,11 +28,13 @@ typedef struct TestModel {
   int32_t version;                                        /* of the ABI or the API; 0: the right one */
   uint32_t capabilities;
   char failing_call[32]; /* fails with TEST_FAILURE */
+  float weights[TEST_WEIGHTS];
 } TestModel;
 
-/* Both are what a library has of its own. Inputs that the server did not bind are null; outputs are zeroed. */
+/* Both are what a library has of its own. Inputs that the server did not bind are null; outputs are zeroed. Returns a
+ * status. */
 extern TestModel test_model;
-void run_test_model(const void* const* inputs, void* const* outputs);
+int32_t run_test_model(const void* const* inputs, void* const* outputs);
 
 /* For the two generations. All but the first return a status, 0 for success. */
 AOTDescriptionList describe_tensors(const TestTensor* tensors, AOTTensorDescription* descriptions);

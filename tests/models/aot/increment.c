@@ -1,10 +1,9 @@
 /* Output N is input N, every element one higher. An input that nobody bound counts as 7. */
 #include "tests/models/aot/TestModel.h"
 
-TestModel test_model = {
-    TEST_MODEL_MARK, {{"in", "floats", AOT_FLOAT32, 1, {2}}}, {{"out", "floats", AOT_FLOAT32, 1, {2}}}, 0, 0, ""};
+TestModel test_model = {.mark = TEST_MODEL_MARK};
 
-void run_test_model(const void* const* inputs, void* const* outputs) {
+int32_t run_test_model(const void* const* inputs, void* const* outputs) {
   for (int i = 0; i < TEST_TENSORS && test_model.outputs[i].tensor_class[0]; ++i) {
     const TestTensor *input = &test_model.inputs[i], *output = &test_model.outputs[i];
     const size_t available = element_count(input);
@@ -16,4 +15,5 @@ void run_test_model(const void* const* inputs, void* const* outputs) {
       if (output->kind == AOT_UINT8) ((uint8_t*)outputs[i])[element] = (uint8_t)(value + 1);
     }
   }
+  return status_of("run");
 }

@@ -8,6 +8,8 @@
 #include <thread>
 
 #include "calibration/FlatCalibration.h"
+#include "tests/ScopedEnvironment.h"
+#include "tests/TemporaryDirectory.h"
 #include "tests/models/HandModel.h"
 #include "wire/telemetry/TelemetryHost.h"
 
@@ -22,6 +24,13 @@ using testing::Optional;
 using testing::Pair;
 using testing::Pointwise;
 using testing::SizeIs;
+
+// Other programs sweep the libraries of their models out of the common temporary directory.
+struct OwnTemporaryDirectory : testing::Environment {
+  const TemporaryDirectory directory;
+  const ScopedEnvironment environment{{{"TMPDIR", directory.path()}}};
+};
+const auto* const own_temporary_directory = testing::AddGlobalTestEnvironment(new OwnTemporaryDirectory);
 
 using Frames = std::vector<std::shared_ptr<const ImageFrame>>;
 
@@ -94,12 +103,23 @@ HandModel in_two_stages() {
   return model;
 }
 
+HandModel of_libraries(int generation, bool two_stages) {
+  HandModel model;
+  model.aot_generation = generation;
+  model.two_stages = two_stages;
+  return model;
+}
+
 INSTANTIATE_TEST_SUITE_P(
     Evaluator, EveryHandModel,
     testing::Values(std::pair("one_stage", HandModel()), std::pair("two_stages", in_two_stages()),
                     std::pair("nhwc_bytes", of_layout("stereo_nhwc_var", test_models::TensorType::UINT8)),
                     std::pair("nchw_floats", of_layout("stereo_nchw_var", test_models::TensorType::FLOAT32)),
-                    std::pair("nchw_bytes", of_layout("stereo_nchw_var", test_models::TensorType::UINT8))),
+                    std::pair("nchw_bytes", of_layout("stereo_nchw_var", test_models::TensorType::UINT8)),
+                    std::pair("aot1_one_stage", of_libraries(1, false)),
+                    std::pair("aot1_two_stages", of_libraries(1, true)),
+                    std::pair("aot2_one_stage", of_libraries(2, false)),
+                    std::pair("aot2_two_stages", of_libraries(2, true))),
     [](const auto& test) { return std::string(test.param.first); });
 
 TEST(Evaluator, ResizesTheImageInputToTheModelsResolution) {
@@ -195,17 +215,18 @@ TEST(Evaluator, GivesTheModelTheNewestCalibration) {
 }
 
 TEST(Evaluator, ShowsNoOldHandsAfterAFailedRun) {
-  HandModel model;
-  model.fails_on_white = true;
-  const auto evaluator = create(model.model());
-  ASSERT_TRUE(evaluator);
-  EXPECT_GT(evaluator->getOutput({frame(model, 200, 200)}, nullptr).pose->left_present()[0], 0);
-  const EvaluatorOutput failed = evaluator->getOutput({frame(model, 255, 200)}, nullptr);
-  EXPECT_THAT(failed.pose->left_joints(), Each(0));
-  EXPECT_THAT(failed.pose->right_present(), ElementsAre(0));
-  EXPECT_FALSE(failed.gestures);
-  EXPECT_THAT(failed.patches, SizeIs(0));
-  EXPECT_GT(evaluator->getOutput({frame(model, 200, 200)}, nullptr).pose->left_present()[0], 0);
+  for (HandModel model : {HandModel(), of_libraries(1, true), of_libraries(2, false)}) {
+    model.fails_on_white = true;
+    const auto evaluator = create(model.model());
+    ASSERT_TRUE(evaluator);
+    EXPECT_GT(evaluator->getOutput({frame(model, 200, 200)}, nullptr).pose->left_present()[0], 0);
+    const EvaluatorOutput failed = evaluator->getOutput({frame(model, 255, 200)}, nullptr);
+    EXPECT_THAT(failed.pose->left_joints(), Each(0));
+    EXPECT_THAT(failed.pose->right_present(), ElementsAre(0));
+    EXPECT_FALSE(failed.gestures);
+    EXPECT_THAT(failed.patches, SizeIs(0));
+    EXPECT_GT(evaluator->getOutput({frame(model, 200, 200)}, nullptr).pose->left_present()[0], 0);
+  }
 }
 
 // The model with one text of a stage's metadata replaced.
@@ -226,7 +247,12 @@ TEST(Evaluator, RefusesModelsThatItCannotRun) {
     const HandModel& model;
     const char *file, *from, *to;
   };
+  const HandModel library = of_libraries(2, true);
   const Case cases[] = {
+      {library, "stage0.so", "input_image", "other_image"},
+      {library, "stage0.so", "stereo_nchw", "stereo_mono"},
+      {library, "stage0.so", "calibration", "other_input"},
+      {library, "stage0.so", "GetAOTInterface", "GetNoInterface_"},
       {one, "stage0.json", "stereo_nhwc_var", "mono"},
       {one, "stage0.json", "input_image", "picture"},
       {one, "stage0.json", "hands184", "hands42"},
@@ -247,6 +273,9 @@ TEST(Evaluator, RefusesModelsThatItCannotRun) {
     model.width = width;
     EXPECT_FALSE(create(model.model(one.files()))) << width;
   }
+  HandModel larger = library;
+  larger.width = 65;
+  EXPECT_FALSE(create(larger.model(library.files())));
 }
 
 TEST(Evaluator, ShowsNoHandsWhenTheRecordIsTooShort) {

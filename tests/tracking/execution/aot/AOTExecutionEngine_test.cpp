@@ -16,6 +16,8 @@ namespace zell::aot {
 namespace {
 
 using test_models::aot_library;
+using test_models::aot_model;
+using test_models::aot_tensor;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::ThrowsMessage;
@@ -64,28 +66,16 @@ class EveryAOTGeneration : public AOTEngine, public testing::WithParamInterface<
 INSTANTIATE_TEST_SUITE_P(AOT, EveryAOTGeneration, testing::Values(1, 2));
 
 TestTensor floats(const char* tensor_class, int64_t count, const char* format = "f") {
-  TestTensor tensor{"", "", AOT_FLOAT32, 1, {count}};
-  std::strcpy(tensor.tensor_class, tensor_class);
-  std::strcpy(tensor.format, format);
-  return tensor;
+  return aot_tensor(tensor_class, format, AOT_FLOAT32, {count});
 }
 
 TestTensor image(const char* tensor_class) {
-  TestTensor tensor{"", "mono", AOT_UINT8, 2, {1, 2}};
-  std::strcpy(tensor.tensor_class, tensor_class);
-  return tensor;
-}
-
-TestModel model(std::initializer_list<TestTensor> inputs, std::initializer_list<TestTensor> outputs) {
-  TestModel made{};
-  std::copy(inputs.begin(), inputs.end(), made.inputs);
-  std::copy(outputs.begin(), outputs.end(), made.outputs);
-  return made;
+  return aot_tensor(tensor_class, "mono", AOT_UINT8, {1, 2});
 }
 
 TEST_P(EveryAOTGeneration, HandsTensorsFromStageToStage) {
-  const auto first = create(model({floats("in", 3), image("picture")}, {floats("between", 3), image("bytes")}));
-  const auto second = create(model({floats("between", 3)}, {floats("out", 3)}));
+  const auto first = create(aot_model({floats("in", 3), image("picture")}, {floats("between", 3), image("bytes")}));
+  const auto second = create(aot_model({floats("between", 3)}, {floats("out", 3)}));
   fill("in|f", {1, 2, 3});
   fill<uint8_t>("picture|mono", {4, 5});
   ASSERT_TRUE(first->invoke() && second->invoke());
@@ -96,17 +86,18 @@ TEST_P(EveryAOTGeneration, HandsTensorsFromStageToStage) {
 
 TEST_P(EveryAOTGeneration, UpdatesAStateInPlace) {
   const auto engine =
-      create(model({floats("runs", 1, "state_variable")}, {floats("runs", 1, "state_variable_update")}));
+      create(aot_model({floats("runs", 1, "state_variable")}, {floats("runs", 1, "state_variable_update")}));
   for (int run = 0; run < 3; ++run) ASSERT_TRUE(engine->invoke());
   EXPECT_THAT(values("runs|state_variable"), ElementsAre(3));
   EXPECT_EQ(get_metadata(engine)->GetUniqueIdentifier("output_3"), "runs|state_variable_update");
 }
 
 TEST_P(EveryAOTGeneration, LeavesInputsWithoutAParameterToTheModel) {
-  const auto engine = create(model({floats("limit", 1, "classifier_threshold"), floats("speed", 1, "filter_parameter"),
-                                    floats("variance", 1, "variance_threshold")},
-                                   {floats("a", 1), floats("b", 1), floats("c", 1)}),
-                             {{"speed", 2.5f}});
+  const auto engine =
+      create(aot_model({floats("limit", 1, "classifier_threshold"), floats("speed", 1, "filter_parameter"),
+                        floats("variance", 1, "variance_threshold")},
+                       {floats("a", 1), floats("b", 1), floats("c", 1)}),
+             {{"speed", 2.5f}});
   ASSERT_TRUE(engine->invoke());
   EXPECT_THAT(values("a|f"), ElementsAre(8));
   EXPECT_THAT(values("b|f"), ElementsAre(1));
@@ -121,7 +112,7 @@ TEST_P(EveryAOTGeneration, LeavesInputsWithoutAParameterToTheModel) {
 
 TEST_P(EveryAOTGeneration, ReadsCameraImagesWhereTheyAre) {
   const auto engine =
-      create(model({image("input_image_1"), image("input_image_0")}, {image("of_camera_1"), image("of_camera_0")}));
+      create(aot_model({image("input_image_1"), image("input_image_0")}, {image("of_camera_1"), image("of_camera_0")}));
   EXPECT_EQ(engine->input_image_mode(), 2);
   const uint8_t left[] = {1, 2}, right[] = {3, 4};
   engine->set_input_images({left, right});
@@ -135,50 +126,51 @@ TEST_P(EveryAOTGeneration, ReadsCameraImagesWhereTheyAre) {
       ThrowsMessage<std::runtime_error>(
           "Mismatch between number of input tensors (2) and number of images given to the model (3)"));
 
-  EXPECT_EQ(create(model({image("input_image")}, {}))->input_image_mode(), 1);
-  EXPECT_EQ(create(model({image("picture")}, {}))->input_image_mode(), 0);
+  EXPECT_EQ(create(aot_model({image("input_image")}, {}))->input_image_mode(), 1);
+  EXPECT_EQ(create(aot_model({image("picture")}, {}))->input_image_mode(), 0);
   const uint8_t bytes[] = {1};
-  const auto takes_floats = create(model({floats("input_image", 1)}, {}));
+  const auto takes_floats = create(aot_model({floats("input_image", 1)}, {}));
   EXPECT_THROW(takes_floats->set_input_images({bytes}), std::runtime_error);
 }
 
 TEST_P(EveryAOTGeneration, RefusesTensorsThatDontFit) {
-  const TestTensor odd_kind{"odd", "f", 5, 1, {1}};
+  const TestTensor odd_kind = aot_tensor("odd", "f", 5, {1});
   const std::string failed = "failed to initialise AOTv" + std::to_string(GetParam()) + " execution engine";
   const std::pair<TestModel, std::string> cases[] = {
-      {model({floats("a", 2), floats("a", 3)}, {}), "Incorrect tensor size"},
-      {model({floats("b", -2)}, {}), "Incorrect tensor size"},
-      {model({floats("c", int64_t{1} << 32)}, {}), "Incorrect tensor size"},
-      {model({{"d", "f", AOT_UINT8, 4, {65536, 65536, 65536, 65536}}}, {}), "Incorrect tensor size"},
-      {model({floats("e", 1), {"e", "f", AOT_UINT8, 1, {4}}}, {}), failed},
-      {model({odd_kind}, {}), failed},
-      {model({image("input_image_0"), image("input_image")}, {}),
+      {aot_model({floats("a", 2), floats("a", 3)}, {}), "Incorrect tensor size"},
+      {aot_model({floats("b", -2)}, {}), "Incorrect tensor size"},
+      {aot_model({floats("c", int64_t{1} << 32)}, {}), "Incorrect tensor size"},
+      {aot_model({aot_tensor("d", "f", AOT_UINT8, {65536, 65536, 65536, 65536})}, {}), "Incorrect tensor size"},
+      {aot_model({floats("e", 1), aot_tensor("e", "f", AOT_UINT8, {4})}, {}), failed},
+      {aot_model({odd_kind}, {}), failed},
+      {aot_model({image("input_image_0"), image("input_image")}, {}),
        "If an un-numbered input tensor class is given, there can be no others"},
-      {model({image("input_image"), image("input_image_0")}, {}),
+      {aot_model({image("input_image"), image("input_image_0")}, {}),
        "Combined image input tensor class has already been added, there cannot be any numbered ones"},
-      {model({image("input_image_x")}, {}), "Malformed input tensor class name: input_image_x"},
-      {model({image("input_images")}, {}), "Malformed input tensor class name: input_images"},
-      {model({image("input_image_")}, {}), "Malformed input tensor class name: input_image_"},
-      {model({image("input_image_1"), image("input_image_01")}, {}),
+      {aot_model({image("input_image_x")}, {}), "Malformed input tensor class name: input_image_x"},
+      {aot_model({image("input_images")}, {}), "Malformed input tensor class name: input_images"},
+      {aot_model({image("input_image_")}, {}), "Malformed input tensor class name: input_image_"},
+      {aot_model({image("input_image_1"), image("input_image_01")}, {}),
        "Tried to assign an index to the same input image tensor twice"},
-      {model({image("input_image_0"), image("input_image_2")}, {}), "The numbers of the input image tensors have gaps"},
+      {aot_model({image("input_image_0"), image("input_image_2")}, {}),
+       "The numbers of the input image tensors have gaps"},
   };
   for (const auto& test : cases) EXPECT_THAT([&] { create(test.first); }, ThrowsMessage<std::exception>(test.second));
-  EXPECT_THROW(create(model({image("input_image_99999999999")}, {})), std::out_of_range);
+  EXPECT_THROW(create(aot_model({image("input_image_99999999999")}, {})), std::out_of_range);
   EXPECT_TRUE(std::filesystem::is_empty(directory_.path()));
 
   tensors_.clear();
-  EXPECT_FALSE(create(model({}, {odd_kind}))->invoke());
+  EXPECT_FALSE(create(aot_model({}, {odd_kind}))->invoke());
 }
 
 TEST_P(EveryAOTGeneration, SaysWhenARunFails) {
-  TestModel failing = model({floats("in", 1)}, {floats("out", 1)});
+  TestModel failing = aot_model({floats("in", 1)}, {floats("out", 1)});
   std::strcpy(failing.failing_call, "run");
   EXPECT_FALSE(create(failing)->invoke());
 }
 
 TEST_P(EveryAOTGeneration, KeepsItsShapesButFollowsReplacedBuffers) {
-  const auto engine = create(model({floats("in", 4)}, {floats("out", 4)}));
+  const auto engine = create(aot_model({floats("in", 4)}, {floats("out", 4)}));
   EXPECT_TRUE(engine->reshape_tensor("in|f", {4}, tensors_));
   EXPECT_FALSE(engine->reshape_tensor("in|f", {2, 2}, tensors_));
   EXPECT_FALSE(engine->reshape_tensor("none", {4}, tensors_));
@@ -199,7 +191,7 @@ TEST_P(EveryAOTGeneration, KeepsItsShapesButFollowsReplacedBuffers) {
 }
 
 TEST_F(AOTEngine, RefusesLibrariesThatItCannotUse) {
-  const TestModel good = model({}, {});
+  const TestModel good = aot_model({}, {});
   const auto of_version = [&](int32_t version) {
     TestModel other = good;
     other.version = version;
@@ -247,7 +239,7 @@ TEST_F(AOTEngine, RefusesLibrariesThatItCannotUse) {
 }
 
 TEST_F(AOTEngine, LogsCallsThatFailAndGoesOn) {
-  TestModel failing = model({image("input_image")}, {floats("out", 1)});
+  TestModel failing = aot_model({image("input_image")}, {floats("out", 1)});
   std::strcpy(failing.failing_call, "set_u8_input");
   CapturedLog log;
   EXPECT_TRUE(create(2, failing)->invoke());
@@ -257,7 +249,7 @@ TEST_F(AOTEngine, LogsCallsThatFailAndGoesOn) {
 // What the second generation is told when its state is made.
 TEST_F(AOTEngine, PassesOptionsAccordingToTheLibrarysCapabilities) {
   const auto messages = [&](uint32_t capabilities, std::optional<int32_t> thread_count) {
-    TestModel asking = model({}, {});
+    TestModel asking = aot_model({}, {});
     asking.capabilities = capabilities;
     CapturedLog log;
     create(2, asking, {}, thread_count);
