@@ -41,7 +41,8 @@ BENCHMARK(baseline_the_librarys_functions);
 void engine_invoke(benchmark::State& state) {
   zell::TensorMap tensors;
   const auto engine = create_execution_engine(hand_library(), tensors, {}, 1);
-  for (auto _ : state) benchmark::DoNotOptimize(engine->invoke());
+  for (auto _ : state)
+    if (!engine->invoke()) state.SkipWithError("The run failed");
 }
 BENCHMARK(engine_invoke);
 
