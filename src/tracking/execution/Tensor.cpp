@@ -11,6 +11,9 @@ namespace zell {
 
 namespace {
 
+// Far more than any model needs. A damaged one may ask for all memory there is.
+constexpr size_t max_tensor_bytes = size_t{1} << 30;
+
 struct ElementTypeInfo {
   const char* name;
   size_t size;
@@ -58,7 +61,8 @@ std::shared_ptr<OwningTensor> make_tensor(std::vector<int32_t> shape, ElementTyp
   tensor.element_type = type;
   tensor.element_size = element_size_of(type);
   size_t bytes = 0;
-  if (__builtin_mul_overflow(tensor.element_count, tensor.element_size, &bytes)) throw std::bad_alloc();
+  if (__builtin_mul_overflow(tensor.element_count, tensor.element_size, &bytes) || bytes > max_tensor_bytes)
+    throw std::bad_alloc();
   made->storage.resize(bytes);
   tensor.data = bytes == 0 ? nullptr : made->storage.data();
   return made;

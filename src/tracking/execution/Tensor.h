@@ -59,7 +59,7 @@ struct OwningTensor {
   Tensor tensor;  // its data is the first byte of storage; null when storage is empty
 };
 
-// A tensor with zeroed storage of its own.
+// A tensor with zeroed storage of its own. Throws std::bad_alloc above 1 GiB.
 std::shared_ptr<OwningTensor> make_tensor(std::vector<int32_t> shape, ElementType type);
 
 // Keyed by unique identifier: a tensor's class, "|" and its format.

@@ -1,6 +1,5 @@
 #include "tracking/execution/tflite/TFLiteExecutionEngine.h"
 
-#include <tensorflow/lite/c/c_api.h>
 #include <tensorflow/lite/c/common.h>
 
 #include <algorithm>
@@ -9,19 +8,8 @@
 
 #include "foundation/log/Logger.h"
 #include "tracking/execution/FileMetadata.h"
-
-// The library exports these without declaring them.
-extern "C" {
-struct TfLiteXNNPackDelegateOptions {
-  int32_t num_threads;
-  uint32_t flags;
-};
-TfLiteXNNPackDelegateOptions TfLiteXNNPackDelegateOptionsDefault();
-TfLiteDelegate* TfLiteXNNPackDelegateCreate(const TfLiteXNNPackDelegateOptions* options);
-void TfLiteXNNPackDelegateDelete(TfLiteDelegate* delegate);
-int32_t TfLiteInterpreterGetInputTensorIndex(const TfLiteInterpreter* interpreter, int32_t position);
-int32_t TfLiteInterpreterGetOutputTensorIndex(const TfLiteInterpreter* interpreter, int32_t position);
-}
+#include "tracking/execution/tflite/GraphCheck.h"
+#include "tracking/execution/tflite/Library.h"
 
 namespace zell::tflite {
 
@@ -71,16 +59,6 @@ std::string name_of(const TfLiteTensor& tensor) {
 
 }  // namespace
 
-void Deleter::operator()(TfLiteModel* model) const {
-  TfLiteModelDelete(model);
-}
-void Deleter::operator()(TfLiteDelegate* delegate) const {
-  TfLiteXNNPackDelegateDelete(delegate);
-}
-void Deleter::operator()(TfLiteInterpreter* interpreter) const {
-  TfLiteInterpreterDelete(interpreter);
-}
-
 std::shared_ptr<TFLiteExecutionEngine> TFLiteExecutionEngine::create(const std::vector<uint8_t>& model,
                                                                      const std::shared_ptr<ITensorMetadata>& metadata,
                                                                      TensorMap& tensors) {
@@ -115,12 +93,15 @@ bool TFLiteExecutionEngine::load_graph(const std::vector<uint8_t>& model, const 
 
 // The network runs on the thread that calls, next to the other threads of the server: one thread each.
 bool TFLiteExecutionEngine::create_interpreter() {
-  auto delegate_options = TfLiteXNNPackDelegateOptionsDefault();
-  delegate_options.num_threads = 1;
-  delegate_.reset(TfLiteXNNPackDelegateCreate(&delegate_options));
+  const GraphCheck graph = check_graph(model_.get());
+  if (graph == GraphCheck::Broken) return false;
+  if (graph == GraphCheck::Sound) {
+    auto delegate_options = TfLiteXNNPackDelegateOptionsDefault();
+    delegate_options.num_threads = 1;
+    delegate_.reset(TfLiteXNNPackDelegateCreate(&delegate_options));
+  }
   if (delegate_) {
-    const std::unique_ptr<TfLiteInterpreterOptions, decltype(&TfLiteInterpreterOptionsDelete)> options(
-        TfLiteInterpreterOptionsCreate(), &TfLiteInterpreterOptionsDelete);
+    const std::unique_ptr<TfLiteInterpreterOptions, Deleter> options(TfLiteInterpreterOptionsCreate());
     TfLiteInterpreterOptionsAddDelegate(options.get(), delegate_.get());
     interpreter_.reset(TfLiteInterpreterCreate(model_.get(), options.get()));
   }

@@ -8,19 +8,11 @@
 
 #include "tracking/execution/ExecutionEngine.h"
 #include "tracking/execution/ITensorMetadata.h"
+#include "tracking/execution/tflite/Deleter.h"
 
-struct TfLiteDelegate;
-struct TfLiteInterpreter;
-struct TfLiteModel;
 struct TfLiteTensor;
 
 namespace zell::tflite {
-
-struct Deleter {
-  void operator()(TfLiteModel* model) const;
-  void operator()(TfLiteDelegate* delegate) const;
-  void operator()(TfLiteInterpreter* interpreter) const;
-};
 
 // The network reads and writes the buffers of the evaluator's tensor map in place. TensorFlow Lite never checks their
 // sizes, so the engine does, each time the library lays out its tensors anew.

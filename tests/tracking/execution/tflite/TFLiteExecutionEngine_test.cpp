@@ -83,9 +83,26 @@ TEST(TFLiteExecutionEngine, RefusesWhatItCannotRun) {
   // A later stage says that the same tensor has another size.
   EXPECT_FALSE(TFLiteExecutionEngine::create(increment("in", "out", {1, 3}), no_metadata(), tensors));
 
+  TfliteWriter reads_nothing;
+  const auto known = reads_nothing.input("known", {1, 2});
+  constexpr int32_t unknown = 40;
+  EXPECT_FALSE(TFLiteExecutionEngine::create(reads_nothing.finish({reads_nothing.add("sum", {1, 2}, known, unknown)}),
+                                             no_metadata(), tensors));
+
   TfliteWriter unnamed;
   const auto file = unnamed.finish({unnamed.input("", {1})});
   EXPECT_THROW(TFLiteExecutionEngine::create(file, no_metadata(), tensors), std::runtime_error);
+}
+
+TEST(TFLiteExecutionEngine, RunsModelsWithResultsThatNobodyReads) {
+  TfliteWriter writer;
+  const auto input = writer.input("in", {1, 2}), one = writer.constant({1}, std::vector<float>{1});
+  writer.add("unread", {1, 2}, input, one);
+  const auto file = writer.finish({writer.add("out", {1, 2}, input, one)});
+  TensorMap tensors;
+  const auto engine = TFLiteExecutionEngine::create(file, no_metadata(), tensors);
+  ASSERT_TRUE(engine && engine->invoke());
+  EXPECT_THAT(floats(tensors, "out"), ElementsAre(1, 1));
 }
 
 TEST(TFLiteExecutionEngine, SurvivesDamagedModels) {
