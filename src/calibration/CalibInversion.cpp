@@ -30,6 +30,18 @@ double Map(const Coefficients& k, double radius) {
   return radius * Numerator(k, x) / Denominator(k, x);
 }
 
+double MapSlope(const Coefficients& k, double radius) {
+  const double x = radius * radius, denominator = Denominator(k, x);
+  const double numerator_slope = k[0] + x * (2 * k[1] + x * 3 * k[2]);
+  const double denominator_slope = k[3] + x * (2 * k[4] + x * 3 * k[5]);
+  const double scale = Numerator(k, x) / denominator;
+  return scale + 2 * x * (numerator_slope - scale * denominator_slope) / denominator;
+}
+
+Coefficients Widen(const std::array<float, 6>& coefficients) {
+  return Eigen::Map<const Eigen::Matrix<float, 6, 1>>(coefficients.data()).cast<double>();
+}
+
 double PlaneToStereographic(double radius) {
   return 2 * radius / (1 + std::sqrt(1 + radius * radius));
 }
@@ -112,8 +124,29 @@ float RationalSet::Scale(float squared_radius) const {
   return (1 + x * (k[0] + x * (k[1] + x * k[2]))) / (1 + x * (k[3] + x * (k[4] + x * k[5])));
 }
 
+float RationalSet::RadiusBefore(float mapped, float guess) const {
+  const float last_radius = std::sqrt(limit), last_scale = Scale(limit);
+  if (mapped >= last_radius * last_scale) return mapped / last_scale;
+
+  // Newton's method, kept between the radii that are known to lie on either side.
+  constexpr int most_steps = 20;
+  constexpr double precision = 1e-6;
+  const Coefficients k = Widen(coefficients);
+  double low = 0, high = last_radius, radius = std::min(guess, last_radius);
+  for (int step = 0; step < most_steps; ++step) {
+    const double error = Map(k, radius) - mapped;
+    (error > 0 ? high : low) = radius;
+    double next = radius - error / MapSlope(k, radius);
+    if (!(next >= low && next <= high)) next = (low + high) / 2;  // also for NaN
+    const double change = std::abs(next - radius);
+    radius = next;
+    if (change < precision) break;
+  }
+  return static_cast<float>(radius);
+}
+
 std::optional<RationalSet> Fit(const std::array<float, 6>& radial, Mode mode) {
-  const Coefficients given = Eigen::Map<const Eigen::Matrix<float, 6, 1>>(radial.data()).cast<double>();
+  const Coefficients given = Widen(radial);
   const double usable_radius = UsableRadius(given);
   if (usable_radius == 0) return std::nullopt;
 

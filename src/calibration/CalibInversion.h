@@ -13,6 +13,8 @@ struct RationalSet {
   float limit = 0;
 
   float Scale(float squared_radius) const;
+  // The radius that the set takes to `mapped`. `guess` should lie near it.
+  float RadiusBefore(float mapped, float guess) const;
 };
 
 // The device's coefficients map the sensor to the undistorted plane. The stereographic plane holds the same rays, but

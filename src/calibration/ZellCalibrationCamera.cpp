@@ -1,6 +1,7 @@
 // The lens mappings of one camera of the legacy stereo model.
 #include <Eigen/LU>
 #include <algorithm>
+#include <cmath>
 
 #include "calibration/ZellCalibration.h"
 
@@ -70,9 +71,16 @@ cv::Point2f ZellCalibration::Camera::SensorToStereographic(cv::Point2f sensor) c
 }
 
 cv::Point2f ZellCalibration::Camera::StereographicToSensor(cv::Point2f point) const {
-  const cv::Point2f target = Apply(stereographic_to_sensor, Apply(from_stereographic, point));
-  // The point whose tangential shift leads to the target. The shift is small, so three steps are enough.
+  // The fitted inverse is up to some pixels off for a strongly bent lens, so it serves as a first guess only.
+  const cv::Point2f mapped = Apply(from_stereographic, point);
+  const float distance = std::hypot(mapped.x, mapped.y);
+  cv::Point2f target = Apply(stereographic_to_sensor, mapped);
+  if (distance > 0)
+    target = mapped * (sensor_to_stereographic.RadiusBefore(distance, std::hypot(target.x, target.y)) / distance);
+
+  // The point whose tangential shift leads to the target. The shift is small, so each step gains a digit or more.
+  constexpr int steps = 6;
   cv::Point2f source = target;
-  for (int step = 0; step < 3; ++step) source = target - TangentialShift(stored.intrinsics.tangential, source);
+  for (int step = 0; step < steps; ++step) source = target - TangentialShift(stored.intrinsics.tangential, source);
   return source * stored.intrinsics.f + cv::Point2f(stored.intrinsics.offset[0], stored.intrinsics.offset[1]);
 }

@@ -38,12 +38,20 @@ TEST(PixelMapping, ComesBackToThePixel) {
   EXPECT_LT(WorstError(kr::KbRad4({ExampleKbRad4Camera()}), 0, {640, 480}), tolerance);
 }
 
-TEST(PixelMapping, LegacyLensWithoutDistortionIsALittleOff) {
-  // Its way out is the device's approximation of the stereographic mapping, its way back the exact one.
-  SerializedCalibration block = ExampleBlock();
-  for (CameraCalibration& camera : block.cameras) std::ranges::fill(camera.intrinsics.radial, 0);
-  CalibrationBlockSeal(block);
-  EXPECT_LT(WorstError(ZellCalibration(block, ExampleImage()), 0, {640, 240}), 0.15);
+TEST(PixelMapping, LegacyLensesOfAnyShapeComeBack) {
+  const IntrinsicCalibration lenses[] = {
+      {200, {}, {}, {}},  // no distortion
+      {200, {}, {}, {0.35f, -0.04f, 0.02f, 0.16f, 0.08f, -0.007f}},
+      {200, {}, {}, {-0.1f, 0.05f}},
+      {200, {}, {0.01f, -0.01f}, {0.15f, 0.02f, 0.001f, 0.01f, 0.002f, 0.0001f}},
+      // Sees nearly 90 degrees to the side. Pixels beyond would not come back: no rectilinear ray describes them.
+      {300, {}, {}, {-0.111f, 0.00106f, 0, -0.444f, 0.0159f}}};
+  for (const IntrinsicCalibration& lens : lenses) {
+    SerializedCalibration block = ExampleBlock();
+    for (CameraCalibration& camera : block.cameras) camera.intrinsics = lens;
+    CalibrationBlockSeal(block);
+    EXPECT_LT(WorstError(ZellCalibration(block, ExampleImage()), 0, {640, 240}), tolerance) << lens.radial[0];
+  }
 }
 
 TEST(PixelMapping, KbRad4TurnsRaysOnTheWayOutOnly) {
