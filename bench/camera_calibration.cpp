@@ -1,6 +1,7 @@
 // Calibrations: building one, mapping pixels one by one, and filling the undistortion tables.
 #include <benchmark/benchmark.h>
 
+#include <cstdlib>
 #include <opencv2/calib3d.hpp>
 
 #include "calibration/FisheyeCalibration.h"
@@ -8,6 +9,9 @@
 #include "calibration/UndistortionTable.h"
 
 namespace {
+
+// Every table logs a line, which costs as much as filling it. The loggers read this when the first one is made.
+[[maybe_unused]] const int quiet = setenv("LIBVESK_LOG_LEVEL", "off", 1);
 
 constexpr int width = 640, height = 480;
 constexpr int point_count = 1'000'000;

@@ -1,8 +1,5 @@
 #include "calibration/FisheyeUndistortionModel.h"
 
-#include <opencv2/calib3d.hpp>
-#include <opencv2/imgproc.hpp>
-
 #include "calibration/RotationVector.h"
 
 namespace zell {
@@ -36,22 +33,19 @@ Matrix4f FisheyeUndistortionModel::ScaleOffsetMatrix() const {
 }
 
 std::vector<float> FisheyeUndistortionModel::Grid(uint32_t camera, int columns, int rows) const {
-  std::vector<float> grid(2 * static_cast<size_t>(columns) * rows);
-  if (width_ == 0 || height_ == 0) return grid;
-
+  std::vector<float> grid;
+  grid.reserve(2 * static_cast<size_t>(columns) * rows);
   const FisheyeLens& lens = optics(camera).lens;
-  const cv::Matx33f matrix(lens.fx, 0, lens.cx, 0, lens.fy, lens.cy, 0, 0, 1);
-  const cv::Vec4f distortion(lens.k1, lens.k2, lens.k3, lens.k4);
-  cv::Mat x, y;
-  cv::fisheye::initUndistortRectifyMap(matrix, distortion, cv::Matx33f::eye(), matrix, cv::Size(width_, height_),
-                                       CV_32FC1, x, y);
-  cv::resize(x, x, cv::Size(columns, rows), 0, 0, cv::INTER_LINEAR);
-  cv::resize(y, y, cv::Size(columns, rows), 0, 0, cv::INTER_LINEAR);
+  const float width = static_cast<float>(width_), height = static_cast<float>(height_);
+  // The pixel at the middle of a cell, when the image is divided into so many.
+  const auto middle = [](int cell, int cells, float size) {
+    return (static_cast<float>(cell) + 0.5f) * size / static_cast<float>(cells) - 0.5f;
+  };
   for (int row = 0; row < rows; ++row) {
+    const float y = (middle(row, rows, height) - lens.cy) / lens.fy;
     for (int column = 0; column < columns; ++column) {
-      float* entry = &grid[2 * (static_cast<size_t>(row) * columns + column)];
-      entry[0] = x.at<float>(row, column) / static_cast<float>(width_);
-      entry[1] = 1 - y.at<float>(row, column) / static_cast<float>(height_);
+      const cv::Point2f pixel = lens.Project({(middle(column, columns, width) - lens.cx) / lens.fx, y});
+      grid.insert(grid.end(), {pixel.x / width, 1 - pixel.y / height});
     }
   }
   return grid;

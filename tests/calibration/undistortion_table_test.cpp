@@ -33,9 +33,9 @@ TEST(UndistortionTable, FollowsTheLegacyLens) {
 
 TEST(UndistortionTable, FollowsTheFisheyeLens) {
   const auto tables = TablesOf(ExampleFisheye(), false);
-  // The table spans the image; near its middle a lens is straight.
-  EXPECT_NEAR(Entry(*tables, 0, 32, 32).x, 0.5 + 0.5 / 64, 2e-3);
-  EXPECT_NEAR(Entry(*tables, 0, 32, 32).y, 0.5 - 0.5 / 64, 2e-3);
+  // The table spans the image: this entry stands for the undistorted pixel (404.5, 40.75).
+  EXPECT_NEAR(Entry(*tables, 0, 5, 40).x, 0.614722, 1e-5);
+  EXPECT_NEAR(Entry(*tables, 0, 5, 40).y, 0.860684, 1e-5);
   EXPECT_FALSE(IsEmpty(*tables, 1));
 }
 
