@@ -7,6 +7,7 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <variant>
 #include <vector>
 
@@ -57,6 +58,14 @@ class JsonValue {
   JsonValue(double value);
   JsonValue(long double value);
   JsonValue(const void*) = delete;  // a stray pointer would become a bool
+
+  JsonValue(const JsonValue&) = default;
+  JsonValue(JsonValue&&) = default;
+  // By value, so that a tree can be replaced by a part of itself: reply = reply["payload"].
+  JsonValue& operator=(JsonValue other) noexcept {
+    content_ = std::move(other.content_);
+    return *this;
+  }
 
   Kind kind() const { return static_cast<Kind>(content_.index()); }
   bool IsNull() const { return kind() == Kind::Null; }

@@ -42,6 +42,15 @@ TEST(JsonValue, FindsMembersWithoutMakingHashes) {
   EXPECT_THROW(hash.Get("list").At(2), std::out_of_range);
 }
 
+TEST(JsonValue, CanBeReplacedByAPartOfItself) {
+  const JsonValue payload = Hash{{"list", Array{1, "a text that is too long to lie in the value itself"}}};
+  JsonValue value = Hash{{"payload", payload}};
+  value = value["payload"];
+  EXPECT_EQ(value, payload);
+  value = std::move(value["list"]);
+  EXPECT_EQ(value, payload.Get("list"));
+}
+
 TEST(JsonValue, ConvertsEveryKind) {
   struct Case {
     JsonValue value;
