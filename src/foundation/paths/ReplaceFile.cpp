@@ -44,7 +44,7 @@ fs::path resolve(const fs::path& path) {
 // A new file beside the target that vanishes unless it takes the target's place.
 class TemporaryFile {
  public:
-  explicit TemporaryFile(const fs::path& folder) : file_(create(folder)) {}
+  TemporaryFile(const fs::path& folder, mode_t mode) : file_(create(folder, mode)) {}
   ~TemporaryFile() {
     if (file_.valid() && !moved_) unlink(path_.c_str());
   }
@@ -71,12 +71,11 @@ class TemporaryFile {
   bool move_to(const fs::path& target) { return moved_ = rename(path_.c_str(), target.c_str()) == 0; }
 
  private:
-  int create(const fs::path& folder) {
+  int create(const fs::path& folder, mode_t mode) {
     static std::atomic<unsigned> counter = 0;
     for (;;) {
       path_ = folder / (".zell-" + std::to_string(getpid()) + "-" + std::to_string(counter++) + ".tmp");
-      // 0666 less the umask: the mode that any program gives a new file.
-      const int descriptor = open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+      const int descriptor = open(path_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
       // A process that was killed may have left the name behind.
       if (descriptor >= 0 || errno != EEXIST) return descriptor;
     }
@@ -103,7 +102,8 @@ void WriteTextFile(const fs::path& path, std::string_view text) {
     fail_to_open();
   }
 
-  TemporaryFile replacement(target.parent_path());
+  // A new file gets the usual mode, less the umask. The successor of an old one stays private until it has its rights.
+  TemporaryFile replacement(target.parent_path(), original.valid() ? 0600 : 0666);
   if (!replacement.valid()) fail_to_open();
   if (original.valid()) replacement.take_rights_from(original_status);
   if (!replacement.write(text) || !replacement.move_to(target))
