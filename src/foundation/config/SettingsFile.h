@@ -24,8 +24,9 @@ std::optional<JsonValue::Hash> ReadSettingsForChange(const std::filesystem::path
                                                      DamagedSettings damaged = DamagedSettings::KeepCopy);
 
 // Reads the file anew, lets `change` edit the members and replaces the file when it returns true; all under the file's
-// lock, so that no other change is lost. Returns whether the file held settings before. Throws what
-// ReadSettingsForChange and WriteTextFile throw; the file is then as it was.
+// lock, so that no other change is lost. `change` must not use a Config: a store locks itself before the file. Returns
+// whether the file held settings before. Throws what ReadSettingsForChange and WriteTextFile throw; the file is then as
+// it was.
 bool ChangeSettingsFile(const std::filesystem::path& path, const std::function<bool(JsonValue::Hash& settings)>& change,
                         DamagedSettings damaged = DamagedSettings::KeepCopy, JsonFormat format = settings_format);
 
