@@ -4,10 +4,9 @@
 
 #include <cmath>
 #include <cstdlib>
-#include <filesystem>
-#include <fstream>
+#include <string>
 
-#include "foundation/paths/Directories.h"
+#include "tests/TemporaryDirectory.h"
 #include "tests/models/HandModel.h"
 #include "tracking/evaluator/BoneLengthCorrection.h"
 
@@ -17,14 +16,8 @@ namespace {
 using testing::ElementsAreArray;
 
 // The settings of this test program, apart from those of the programs next to it.
-const struct SettingsFolder {
-  SettingsFolder() { setenv("LIBVESK_CONFIG_DIR", mkdtemp(path), 1); }
-  ~SettingsFolder() { std::filesystem::remove_all(path); }
-  char path[32] = "/tmp/zell_evaluator_XXXXXX";
-} settings_folder;
-
-using testing::FloatNear;
-using testing::Pointwise;
+const TemporaryDirectory settings;
+const bool settings_are_own = setenv("LIBVESK_CONFIG_DIR", settings.path().c_str(), 1) == 0;
 
 // The thumb's joints lie 1, 2 and 3 apart along x.
 std::vector<float> thumb() {
@@ -90,11 +83,11 @@ TEST(BoneLengths, AreThoseOfTheHandWhenItWasSeenBest) {
 }
 
 TEST(BoneLengths, ComeFromTheUsersFileWhenThereIsOne) {
-  const auto path = GetConfigDirectoryPath() / "user_bone_lengths.json";
-  const auto write = [&](const char* ring) {
-    std::ofstream(path) << R"({"thumb_lengths": [1, "2", 3, 99], "index_lengths": [4, 5, 6, 7],
-        "middle_lengths": [1, 1, 1, 1], "pinky_lengths": [1, 1, 1, 1], "ring_lengths": )"
-                        << ring << "}";
+  ASSERT_TRUE(settings_are_own);
+  const auto write = [](const std::string& ring) {
+    settings.write("user_bone_lengths.json", R"({"thumb_lengths": [1, "2", 3, 99], "index_lengths": [4, 5, 6, 7],
+        "middle_lengths": [1, 1, 1, 1], "pinky_lengths": [1, 1, 1, 1], "ring_lengths": )" +
+                                                 ring + "}");
   };
   write("[1, 1, 1, 1]");
   const auto lengths = load_user_bone_lengths();
@@ -105,7 +98,6 @@ TEST(BoneLengths, ComeFromTheUsersFileWhenThereIsOne) {
     write(ring);
     EXPECT_FALSE(load_user_bone_lengths()) << ring;
   }
-  std::filesystem::remove(path);
 }
 
 }  // namespace
