@@ -113,12 +113,14 @@ void ServerMain::UnregisterCallback(uint32_t id) {
 }
 
 void ServerMain::RunCallbacks() {
+  auto pause = std::chrono::milliseconds(500);
   {
     const std::lock_guard lock(callback_mutex_);
     for (const auto& [id, callback] : callbacks_) callback();
-    if (!callbacks_.empty()) return;
+    // Other threads need this moment to get the lock.
+    if (!callbacks_.empty()) pause = std::chrono::milliseconds(1);
   }
-  std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  std::this_thread::sleep_for(pause);
 }
 
 }  // namespace zell

@@ -36,7 +36,7 @@ class ServerMain : public UIThreadRegistry {
 
   uint32_t RegisterCallback(const std::function<void()>& callback) override;
   void UnregisterCallback(uint32_t id) override;
-  // One turn of the main loop: runs the registered callbacks, or sleeps for half a second when there are none.
+  // One turn of the main loop: runs the registered callbacks; without any it takes half a second.
   void RunCallbacks();
 
  private:
