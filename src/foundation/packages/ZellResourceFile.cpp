@@ -25,7 +25,8 @@ std::unique_ptr<zell::InputStreamAdapter> open_source(const ZellResource& resour
     source = std::make_unique<zell::InputStreamAdapter>(*resource.source);
   } else {
     auto file = std::make_unique<std::ifstream>(resource.fileName, std::ios::binary);
-    if (!file->is_open()) throw std::runtime_error("Failed to open the file " + resource.fileName);
+    file->peek();  // a directory opens like a file, and fails only here
+    if (!file->is_open() || file->bad()) throw std::runtime_error("Failed to open the file " + resource.fileName);
     source = std::make_unique<zell::InputStreamAdapter>(std::move(file));
   }
   source->clear_error();

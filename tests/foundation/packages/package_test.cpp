@@ -167,9 +167,12 @@ TEST(ResourcePackage, RefusesOffsetsThatWrapAround) {
 
 TEST(ResourcePackage, RefusesSourcesThatCannotBeReadWhole) {
   ZellResourceFile package;
-  package.resources.emplace_back().fileName = "/no/such/file";
-  EXPECT_THROW(package.PrepareForWrite(), std::runtime_error);
-  EXPECT_THROW(write_package(package), std::runtime_error);
+  package.resources.emplace_back();
+  for (const char* path : {"/no/such/file", "/"}) {
+    package.resources[0].fileName = path;
+    EXPECT_THROW(package.PrepareForWrite(), std::runtime_error) << path;
+    EXPECT_THROW(write_package(package), std::runtime_error) << path;
+  }
 
   package.resources[0] = make_resource("changed", "0123456789");
   package.PrepareForWrite();
