@@ -17,9 +17,12 @@ int64_t InputStreamAdapter::read(char* buffer, size_t count) {
 }
 
 int64_t InputStreamAdapter::skip(size_t count) {
+  if (has_error()) return -1;
   // A file can be positioned behind its end, which would count bytes that are not there.
   const int64_t left = available();
   count = std::min(count, left < 0 ? max_count : static_cast<size_t>(left));
+  // After a read that met the end, seekg() would turn the end into an error.
+  if (count == 0) return 0;
   stream_->seekg(static_cast<std::streamoff>(count), std::ios::cur);
   return has_error() ? -1 : static_cast<int64_t>(count);
 }

@@ -28,6 +28,7 @@ TEST(InputStreamAdapter, TellsWhatIsLeftAlsoAtTheEnd) {
   EXPECT_TRUE(stream.is_eof());
   EXPECT_EQ(stream.available(), 0);
   EXPECT_EQ(stream.tell(), 10);
+  EXPECT_EQ(stream.skip(1), 0);
   EXPECT_EQ(stream.read(buffer, 1), 0);
 
   stream.clear_error();
