@@ -54,10 +54,18 @@ struct DecoderState<BZip2> {
   ~DecoderState() { BZ2_bzDecompressEnd(&stream); }
 
   bool step() {
+    // Parallel compressors write several streams in a row, which count as one.
+    if (complete && stream.avail_in > 0) restart();
     // The library must not be called again behind its end mark or after an error.
     if (result == BZ_OK) result = BZ2_bzDecompress(&stream);
     complete = result == BZ_STREAM_END;
     return complete || result == BZ_OK;
+  }
+
+  // Leaves the buffers of `stream` as they are.
+  void restart() {
+    BZ2_bzDecompressEnd(&stream);
+    result = BZ2_bzDecompressInit(&stream, 0, 0);
   }
 
   bz_stream stream{};

@@ -5,7 +5,7 @@
 
 namespace zell {
 
-// The codecs: Zlib is a zlib stream, without gzip's header.
+// The codecs: Zlib is one zlib stream, without gzip's header. BZip2 is one or more bzip2 streams in a row.
 struct Zlib {};
 struct BZip2 {};
 

@@ -19,7 +19,7 @@ int64_t InputFilterStreamBase::read(char* buffer, size_t count) {
   eof_ = false;
   size_t done = 0;
   while (done < count) {
-    if (begin_ == end_) refill();
+    if (begin_ == end_ && !refill()) return -1;
     size_t consumed = end_ - begin_;
     size_t produced = std::min(count - done, max_step);
     const bool has_input = consumed > 0;
@@ -34,9 +34,11 @@ int64_t InputFilterStreamBase::read(char* buffer, size_t count) {
   return static_cast<int64_t>(done);
 }
 
-void InputFilterStreamBase::refill() {
+bool InputFilterStreamBase::refill() {
+  const int64_t got = inner_->read(reinterpret_cast<char*>(input_.data()), input_.size());
   begin_ = 0;
-  end_ = static_cast<size_t>(std::max<int64_t>(inner_->read(reinterpret_cast<char*>(input_.data()), input_.size()), 0));
+  end_ = static_cast<size_t>(std::max<int64_t>(got, 0));
+  return got >= 0;
 }
 
 OutputFilterStreamBase::OutputFilterStreamBase(std::unique_ptr<IOutputStream> inner)

@@ -15,8 +15,8 @@ class InputFilterStreamBase : public IInputStream {
   explicit InputFilterStreamBase(std::unique_ptr<IInputStream> inner);
 
   bool is_eof() const override { return eof_; }
-  // Returns -1 also when the encoded data is damaged, ends too early or is followed by other bytes; what this call had
-  // decoded until then is lost.
+  // Returns -1 also when the encoded data is damaged, ends too early or is followed by bytes that the codec does not
+  // know; what this call had decoded until then is lost.
   int64_t read(char* buffer, size_t count) override;
   int64_t skip(size_t) override { return 0; }
   int64_t available() const override { return -1; }
@@ -29,7 +29,8 @@ class InputFilterStreamBase : public IInputStream {
   virtual bool is_complete() const = 0;
 
  private:
-  void refill();
+  // False when the inner stream cannot be read.
+  bool refill();
 
   std::unique_ptr<IInputStream> inner_;
   bool eof_ = false;

@@ -111,6 +111,16 @@ TYPED_TEST(Compression, RefusesOtherLevels) {
                  std::invalid_argument);
 }
 
+TEST(CompressionStream, SeveralBZip2StreamsInARowAreOne) {
+  const std::string data = sample(200'000);
+  const std::string first = compress<BZip2>(data), second = compress<BZip2>("the rest");
+  const std::string packed = first + compress<BZip2>("") + second;
+  for (const size_t piece : {1, 777, 1 << 20})
+    EXPECT_TRUE(read_all(*decompression<BZip2>(packed), piece) == data + "the rest") << piece;
+  for (size_t size = 1; size < second.size(); ++size)
+    ASSERT_EQ(read_all(*decompression<BZip2>(first + second.substr(0, size)), 1 << 20), "error") << size;
+}
+
 TEST(CompressionStream, BZip2HasNoLevelZero) {
   std::ostringstream target;
   EXPECT_THROW(CompressionStream<BZip2>(std::make_unique<OutputStreamAdapter>(target), 0), std::invalid_argument);
