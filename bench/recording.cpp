@@ -124,7 +124,7 @@ struct Recording {
 
 void Bin2_Load(benchmark::State& state) {
   static const Recording recording(1);
-  for (auto _ : state) benchmark::DoNotOptimize(kr::Bin2Recording(recording.path).images.size());
+  for (auto _ : state) benchmark::DoNotOptimize(kr::Bin2Recording(recording.path).frames.size());
 }
 
 void Baseline_JpegDecode(benchmark::State& state) {

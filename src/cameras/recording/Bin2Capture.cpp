@@ -65,7 +65,7 @@ bool Bin2Capture::read(cv::Mat& image, bool& illuminated) {
   const size_t index = frames_read_++ % count;
   const kr::Bin2Recording::FrameMetadata& frame = recording_.frames[index];
   if (frame.extrinsics) throw std::runtime_error("Unsupported");
-  image = recording_.images[index].clone();
+  image = recording_.decode_image(index);
   illuminated = frame.illuminated;
   head_pose_ = frame.head_pose ? Matrix4f(frame.head_pose->data()) : Matrix4f::Identity();
   timestamp_ += static_cast<uint64_t>(ToTimeStep(recorded_fps_ / fps_ * static_cast<double>(recorded_interval(index))));

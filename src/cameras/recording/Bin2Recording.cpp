@@ -2,7 +2,12 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <atomic>
+#include <exception>
+#include <mutex>
 #include <stdexcept>
+#include <thread>
 
 #include "cameras/recording/CborMetaMap.h"
 #include "cameras/recording/GrayJpeg.h"
@@ -36,16 +41,71 @@ void Bin2Recording::parse(const std::string& path) {
   if (!header_track.read_next(sample)) throw std::runtime_error("Failed to read metadata header sample");
   read_header(CborMetaMap(sample));
 
-  // The announced number of frames is only believed frame by frame.
-  GrayJpegDecoder decoder;
+  images_.reserve(file.size());  // memory that stays unused costs nothing
+
+  // The first damage in the file is told: an image may be damaged in front of the place where reading broke off.
+  std::exception_ptr damage;
+  try {
+    read_frames(metadata_track, image_track);
+  } catch (const std::exception&) {
+    damage = std::current_exception();
+  }
+  check_images();
+  if (damage) std::rethrow_exception(damage);
+}
+
+// The announced number of frames is only believed frame by frame.
+void Bin2Recording::read_frames(Mp4Track& metadata_track, Mp4Track& image_track) {
+  std::vector<uint8_t> sample;
   for (uint64_t frame = 1; frame <= num_frames; ++frame) {
     if (!metadata_track.read_next(sample))
       throw std::runtime_error(fmt::format("Failed to read metadata for frame: {}", frame));
     frames.push_back(read_metadata(CborMetaMap(sample)));
     if (!image_track.read_next(sample))
       throw std::runtime_error(fmt::format("Failed to read image for frame: {}", frame));
-    images.push_back(decoder.decode(sample, frame_width, uint64_t{num_cameras} * frame_height));
+    images_.insert(images_.end(), sample.begin(), sample.end());
+    image_ends_.push_back(images_.size());
   }
+}
+
+// Throws for the first damaged image. All processors help, since somebody waits for the recording to play.
+void Bin2Recording::check_images() const {
+  std::atomic<size_t> next = 0;
+  std::mutex mutex;  // guards the two below
+  size_t first_damaged = image_ends_.size();
+  std::exception_ptr damage;
+
+  const auto check_some = [&] {
+    GrayJpegDecoder decoder;
+    size_t image = 0;
+    try {
+      while ((image = next++) < image_ends_.size()) decoder.check(jpeg(image), frame_width, image_height());
+    } catch (const std::exception&) {
+      next = image_ends_.size();  // the images before this one are all in work already
+      const std::lock_guard lock(mutex);
+      if (image >= first_damaged) return;
+      first_damaged = image;
+      damage = std::current_exception();
+    }
+  };
+  {
+    constexpr size_t kImagesWorthAThread = 32;
+    const size_t threads =
+        std::min<size_t>(std::thread::hardware_concurrency(), image_ends_.size() / kImagesWorthAThread);
+    std::vector<std::jthread> helpers;
+    while (helpers.size() + 1 < threads) helpers.emplace_back(check_some);
+    check_some();
+  }
+  if (damage) std::rethrow_exception(damage);
+}
+
+std::span<const uint8_t> Bin2Recording::jpeg(size_t frame) const {
+  const size_t begin = frame == 0 ? 0 : image_ends_.at(frame - 1);
+  return std::span(images_).subspan(begin, image_ends_.at(frame) - begin);
+}
+
+cv::Mat Bin2Recording::decode_image(size_t frame) const {
+  return GrayJpegDecoder().decode(jpeg(frame), frame_width, image_height());
 }
 
 void Bin2Recording::read_header(const CborMetaMap& header) {

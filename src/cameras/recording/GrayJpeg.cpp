@@ -93,7 +93,7 @@ GrayJpegDecoder::~GrayJpegDecoder() {
   jpeg_destroy_decompress(&jpeg_);
 }
 
-cv::Mat GrayJpegDecoder::decode(std::span<const uint8_t> bytes, uint64_t width, uint64_t height) {
+void GrayJpegDecoder::read_header(std::span<const uint8_t> bytes, uint64_t width, uint64_t height) {
   jpeg_abort_decompress(&jpeg_);  // a former call may have thrown in the middle
   jpeg_mem_src(&jpeg_, bytes.data(), bytes.size());
   jpeg_read_header(&jpeg_, TRUE);
@@ -101,9 +101,12 @@ cv::Mat GrayJpegDecoder::decode(std::span<const uint8_t> bytes, uint64_t width, 
     throw std::runtime_error("JPEG: the image is not of the recording's size");
   if (jpeg_.progressive_mode || jpeg_.arith_code || !can_hold(bytes.size(), width, height))
     throw std::runtime_error("JPEG: not a baseline image");
-
-  cv::Mat image(static_cast<int>(height), static_cast<int>(width), CV_8UC1);
   jpeg_.out_color_space = JCS_GRAYSCALE;
+}
+
+cv::Mat GrayJpegDecoder::decode(std::span<const uint8_t> bytes, uint64_t width, uint64_t height) {
+  read_header(bytes, width, height);
+  cv::Mat image(static_cast<int>(height), static_cast<int>(width), CV_8UC1);
   jpeg_start_decompress(&jpeg_);
   while (jpeg_.output_scanline < jpeg_.output_height) {
     JSAMPROW row = image.ptr(static_cast<int>(jpeg_.output_scanline));
@@ -111,6 +114,18 @@ cv::Mat GrayJpegDecoder::decode(std::span<const uint8_t> bytes, uint64_t width, 
   }
   jpeg_finish_decompress(&jpeg_);
   return image;
+}
+
+// A picture of an eighth of the size takes all of the data, but hardly any work on pixels.
+void GrayJpegDecoder::check(std::span<const uint8_t> bytes, uint64_t width, uint64_t height) {
+  read_header(bytes, width, height);
+  jpeg_.scale_num = 1;
+  jpeg_.scale_denom = 8;
+  jpeg_start_decompress(&jpeg_);
+  std::vector<uint8_t> pixels(jpeg_.output_width);
+  JSAMPROW row = pixels.data();
+  while (jpeg_.output_scanline < jpeg_.output_height) jpeg_read_scanlines(&jpeg_, &row, 1);
+  jpeg_finish_decompress(&jpeg_);
 }
 
 }  // namespace kr

@@ -50,6 +50,7 @@ class Mp4Reader {
  public:
   explicit Mp4Reader(const std::string& path);  // throws when the file is missing or has no index
 
+  uint64_t size() const { return file_.size(); }
   // The first track of the type, a four-character handler in any letter case. A missing one has no samples.
   Mp4Track find_track(const char* handler) const;
 

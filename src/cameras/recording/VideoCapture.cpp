@@ -60,7 +60,7 @@ void VideoCapture::load_json_calibration(const std::string& path, ResourceLocati
   calibration_ =
       LoadCalibrationFromJson(json, static_cast<int32_t>(width), static_cast<int32_t>(characteristics_.frameHeight));
   if (!calibration_) {
-    ZELL_LOG(console, error, "Failed loading file: {} unknown calibration format", path);
+    ZELL_LOG(console, error, "Failed loading file: {} unknown calibation format", path);
     throw std::runtime_error("FakeCapture Unsupported json calibration");
   }
 }

@@ -77,11 +77,12 @@ TEST_F(Bin2RecordingTest, ReadsOtherWritersLayouts) {
     builder.add_track("vide", {jpeg(0), jpeg(50), jpeg(100), jpeg(150), jpeg(200)});
     const Bin2Recording recording = load(builder.build());
     EXPECT_EQ(recording.calibration, "{}");
-    ASSERT_EQ(recording.images.size(), 5);
+    ASSERT_EQ(recording.frames.size(), 5);
     for (int i = 0; i < 5; ++i) {
       EXPECT_EQ(recording.frames[i].timestamp, i + 1);
-      EXPECT_EQ(recording.images[i].size(), cv::Size(16, 16));
-      EXPECT_NEAR(recording.images[i].at<uint8_t>(15, 15), 50 * i, 8);
+      const cv::Mat image = recording.decode_image(i);
+      EXPECT_EQ(image.size(), cv::Size(16, 16));
+      EXPECT_NEAR(image.at<uint8_t>(15, 15), 50 * i, 8);
     }
   }
 }
@@ -123,6 +124,8 @@ TEST_F(Bin2RecordingTest, RefusesImagesThatAreNotTheFrames) {
   EXPECT_THAT(image_error(jpeg(9, 16, 8)), testing::StartsWith("JPEG: "));
   EXPECT_THAT(image_error(good.substr(0, good.size() - 2)), testing::StartsWith("JPEG: "));
   EXPECT_THAT(image_error("no image"), testing::StartsWith("JPEG: "));
+  // The first damage in the file is the one that is told.
+  EXPECT_THAT(error(header_map(3), {frame_map(1), frame_map(2)}, {good, "no image"}), testing::StartsWith("JPEG: "));
 }
 
 TEST_F(Bin2RecordingTest, HostileFilesGetLittleMemory) {
@@ -163,7 +166,7 @@ TEST_F(Bin2RecordingTest, SurvivesDamageAnywhere) {
   builder.add_track("FRM\0"s, {frame_map(1), frame_map(2)});
   builder.add_track("HDR\0"s, {header_map(2)});
   const std::string whole = builder.build();
-  EXPECT_EQ(load(whole).images.size(), 2);
+  EXPECT_EQ(load(whole).frames.size(), 2);
 
   for (size_t length = 0; length < whole.size(); ++length) EXPECT_ANY_THROW(load(whole.substr(0, length))) << length;
   for (size_t i = 0; i < whole.size(); ++i) {

@@ -82,7 +82,7 @@ TEST_F(FrameRecorderTest, Bin2GivesBackFramesAndMetadata) {
   EXPECT_FALSE(recording.frames[1].extrinsics);
 
   for (int number = 1; number <= 2; ++number) {
-    const cv::Mat& image = recording.images[number - 1];
+    const cv::Mat image = recording.decode_image(number - 1);
     ASSERT_EQ(image.size(), cv::Size(64, 80));
     const RecordingFrame frame = make_frame(header, number);
     int largest_error = 0;
@@ -112,7 +112,7 @@ TEST_F(FrameRecorderTest, EmptyRecordingsAreWhole) {
   EXPECT_EQ(record(0, "a.bin", stereo_header(640, 240), 0), 0);
   EXPECT_THAT(read_file(path("a.bin")), ElementsAre(0, 0, 8, 3, 0, 0, 0, 0, 0, 0, 0, 0xF0, 0, 0, 2, 0x80));
   EXPECT_EQ(record(1, "a.bin2", stereo_header(640, 240), 0), 0);
-  EXPECT_EQ(Bin2Recording(path("a.bin2")).images.size(), 0);
+  EXPECT_EQ(Bin2Recording(path("a.bin2")).frames.size(), 0);
 }
 
 TEST_F(FrameRecorderTest, PlayersReadTheVideoTrack) {
@@ -267,7 +267,7 @@ TEST_F(FrameRecorderTest, OnAFullDiskTheFramesUpToThereCanBePlayed) {
     const std::string recording = path(std::to_string(room));
     const int frames = record_on_a_full_disk(1, recording, room);
     EXPECT_GT(frames, 5);
-    EXPECT_EQ(Bin2Recording(recording).images.size(), frames);
+    EXPECT_EQ(Bin2Recording(recording).frames.size(), frames);
     EXPECT_EQ(std::filesystem::file_size(recording + ".out"), 0);  // no word of success
     EXPECT_GT(std::filesystem::file_size(recording + ".err"), 0);
   }

@@ -26,7 +26,7 @@ void read_file(const uint8_t* data, size_t size) {
   if (::ftruncate(file, 0) != 0 || ::pwrite(file, data, size, 0) != static_cast<ssize_t>(size)) std::abort();
   attempt([] {
     const kr::Bin2Recording recording("/proc/self/fd/" + std::to_string(file));
-    if (recording.images.size() != recording.num_frames) std::abort();
+    if (recording.frames.size() != recording.num_frames) std::abort();
   });
 }
 
