@@ -40,7 +40,8 @@ void BoneLengthCorrection::Hand::learn(const std::vector<float>& joints, float c
     last_present = now;
   else if (now - last_present >= std::chrono::seconds(5))
     best_confidence = 0;
-  if (confidence < best_confidence) return;
+  // Written so that a NaN from the model never becomes the best.
+  if (!(confidence >= best_confidence)) return;
   best_confidence = confidence;
   lengths = compute_bone_lengths(joints.data());
 }

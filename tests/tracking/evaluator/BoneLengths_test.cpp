@@ -72,6 +72,8 @@ TEST(BoneLengths, AreThoseOfTheHandWhenItWasSeenBest) {
   using std::chrono::seconds;
   correction.learn(pose(2, 0.25f, true), 1, start);
   EXPECT_FLOAT_EQ(thumb_tip(), 12);
+  correction.learn(pose(3, std::nanf(""), true), 1, start);
+  EXPECT_FLOAT_EQ(thumb_tip(), 12);
   correction.learn(pose(3, 0.5f, true), 1, start + seconds(1));
   EXPECT_FLOAT_EQ(thumb_tip(), 12);
   correction.learn(pose(3, 0.125f, true), 1, start + seconds(2));
