@@ -74,8 +74,11 @@ class Evaluator : public IEvaluator {
   Evaluator(const Model& model, ImageShape image_shape, const StageParameters& parameters);
 
   ModelInputEvaluator& input() const { return static_cast<ModelInputEvaluator&>(*stages_.front()); }
-  SharedTensor first_input(const std::string& class_prefix) const;
+  std::string first_input_identifier(const std::string& class_prefix) const;
   const SharedTensor& tensor_at(const std::string& identifier) const { return tensors_.at(identifier); }
+  const SharedTensor& first_input(const std::string& class_prefix) const {
+    return tensor_at(first_input_identifier(class_prefix));
+  }
 
   // Steps of create, in their order.
   void set_first_calibration(const std::shared_ptr<const Calibration>& calibration);

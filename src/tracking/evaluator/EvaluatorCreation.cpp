@@ -3,7 +3,7 @@
 #include <limits>
 #include <stdexcept>
 
-#include "foundation/json/JsonValue.h"
+#include "foundation/config/Config.h"
 #include "foundation/log/Logger.h"
 #include "foundation/paths/Directories.h"
 #include "tracking/evaluator/Evaluator.h"
@@ -16,10 +16,7 @@ namespace zell {
 namespace {
 
 bool is_bone_length_correction_configured() {
-  auto file = OpenHandTrackerConfig();
-  JsonValue settings;
-  JsonValue::Read(file, settings);
-  return settings.Get("bone_length_correction").AsBool();
+  return Config(GetHandTrackerConfigPath()).Get("bone_length_correction", false);
 }
 
 void zero(const Tensor& tensor) {
@@ -52,6 +49,8 @@ std::unique_ptr<Evaluator> Evaluator::create(const std::shared_ptr<const Calibra
     std::unique_ptr<Evaluator> evaluator(
         new Evaluator(model, {static_cast<int32_t>(width), static_cast<int32_t>(height), channels}, parameters));
     evaluator->set_first_calibration(calibration);
+    ZELL_LOG(console, debug, "Configured image shape to {}x{}x{}", width, height, channels);
+    ZELL_LOG(console, debug, "Configured input tensor shape to {}x{}x{}", width, height, channels);
     if (bone_length_correction ? *bone_length_correction : is_bone_length_correction_configured())
       evaluator->enable_bone_length_correction();
     ZELL_LOG(console, debug, "Initialising evaluator...");
@@ -84,9 +83,9 @@ Evaluator::Evaluator(const Model& model, ImageShape image_shape, const StagePara
   }
 }
 
-Evaluator::SharedTensor Evaluator::first_input(const std::string& class_prefix) const {
+std::string Evaluator::first_input_identifier(const std::string& class_prefix) const {
   const TensorDescription description = input().GetInputTensorInfo(class_prefix).front();
-  return tensor_at(make_unique_identifier(description.tensor_class, description.format));
+  return make_unique_identifier(description.tensor_class, description.format);
 }
 
 void Evaluator::set_first_calibration(const std::shared_ptr<const Calibration>& calibration) {
@@ -111,6 +110,7 @@ void Evaluator::initialise() {
   zero_state();
   setInputImageShapeTensor();
   writeImageShapeTensor();
+  ZELL_LOG(console, debug, "Setting calibration. Calibration tensor: {}", first_input_identifier("calibration"));
   take_calibration();
   ZELL_LOG(console, debug, "Setting init and kill threshold tensors");
   input().InitialiseInitKillThresholds();
