@@ -111,6 +111,36 @@ TfliteWriter::Tensor TfliteWriter::cast(const std::string& name, Tensor a, Tenso
   return add_operator(BuiltinOperator::CAST, {a}, name, shape_of(a), type, {});
 }
 
+TfliteWriter::Tensor TfliteWriter::lstm(const std::string& name, Tensor a, Tensor activations, Tensor state) {
+  const int32_t width = shape_of(state).at(1), inputs = shape_of(a).at(1) + width;
+  const Tensor weights = constant({4 * width, inputs}, std::vector<float>(4 * width * inputs, 0.1f));
+  const Tensor bias = constant({4 * width}, std::vector<float>(4 * width));
+  format::LstmOptionsT basic;
+  basic.fused_activation_function = Activation::TANH;
+  basic.kernel_type = format::LstmKernel::BASIC;
+  const Tensor result = add_operator(BuiltinOperator::LSTM, {a, activations, weights, bias, state}, name, {1, width},
+                                     TensorType::FLOAT32, options(basic));
+  for (const Shape& shape : {Shape{1, width}, Shape{1, inputs}, Shape{1, 4 * width}})
+    graph().operators.back()->outputs.push_back(add_tensor("", shape, TensorType::FLOAT32, nullptr, 0));
+  return result;
+}
+
+int32_t TfliteWriter::write_graph(const std::function<Tensor()>& write) {
+  const size_t caller = std::exchange(current_graph_, model_.subgraphs.size());
+  model_.subgraphs.push_back(std::make_unique<format::SubGraphT>());
+  graph().outputs = {write()};
+  return static_cast<int32_t>(std::exchange(current_graph_, caller));
+}
+
+TfliteWriter::Tensor TfliteWriter::either(const std::string& name, Tensor condition, Tensor a,
+                                          const std::function<Tensor()>& when_true,
+                                          const std::function<Tensor()>& when_false) {
+  format::IfOptionsT branches;
+  branches.then_subgraph_index = write_graph(when_true);
+  branches.else_subgraph_index = write_graph(when_false);
+  return add_operator(BuiltinOperator::IF, {condition, a}, name, shape_of(a), TensorType::FLOAT32, options(branches));
+}
+
 std::vector<uint8_t> TfliteWriter::finish(const std::vector<Tensor>& outputs) {
   graph().outputs = outputs;
   flatbuffers::FlatBufferBuilder builder;

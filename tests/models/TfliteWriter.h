@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -37,18 +38,25 @@ class TfliteWriter {
   // With a new shape that is no constant, the library finds out the size only while it runs.
   Tensor reshape(const std::string& name, const Shape& shape, Tensor a, Tensor new_shape);
   Tensor cast(const std::string& name, Tensor a, TensorType type);
+  // The new activations of a recurrent cell whose weights are all 0.1. Its states are as wide as they are.
+  Tensor lstm(const std::string& name, Tensor a, Tensor activations, Tensor state);
+  // Runs one of two graphs on `a`. Each function writes one, inputs and constants included, and returns its result.
+  Tensor either(const std::string& name, Tensor condition, Tensor a, const std::function<Tensor()>& when_true,
+                const std::function<Tensor()>& when_false);
 
   // The file, with these tensors as outputs.
   std::vector<uint8_t> finish(const std::vector<Tensor>& outputs);
 
  private:
-  format::SubGraphT& graph() { return *model_.subgraphs[0]; }
+  format::SubGraphT& graph() { return *model_.subgraphs[current_graph_]; }
+  int32_t write_graph(const std::function<Tensor()>& write);
   const Shape& shape_of(Tensor tensor) { return graph().tensors[tensor]->shape; }
   Tensor add_tensor(const std::string& name, const Shape& shape, TensorType type, const void* data, size_t size);
   Tensor add_operator(format::BuiltinOperator code, const std::vector<Tensor>& inputs, const std::string& name,
                       const Shape& shape, TensorType type, format::BuiltinOptionsUnion options);
 
   format::ModelT model_;
+  size_t current_graph_ = 0;
 };
 
 }  // namespace test_models

@@ -8,8 +8,8 @@
 
 #include "foundation/log/Logger.h"
 #include "tracking/execution/FileMetadata.h"
-#include "tracking/execution/tflite/GraphCheck.h"
 #include "tracking/execution/tflite/Library.h"
+#include "tracking/execution/tflite/UnreadResults.h"
 
 namespace zell::tflite {
 
@@ -57,6 +57,11 @@ std::string name_of(const TfLiteTensor& tensor) {
   return tensor.name ? tensor.name : "";
 }
 
+// Constant outputs and those that the library sizes while it runs: fetch_moved_outputs copies them.
+bool keeps_own_memory(const TfLiteTensor& tensor) {
+  return tensor.allocation_type == kTfLiteDynamic || tensor.allocation_type == kTfLiteMmapRo;
+}
+
 }  // namespace
 
 std::shared_ptr<TFLiteExecutionEngine> TFLiteExecutionEngine::create(const std::vector<uint8_t>& model,
@@ -93,9 +98,7 @@ bool TFLiteExecutionEngine::load_graph(const std::vector<uint8_t>& model, const 
 
 // The network runs on the thread that calls, next to the other threads of the server: one thread each.
 bool TFLiteExecutionEngine::create_interpreter() {
-  const GraphCheck graph = check_graph(model_.get());
-  if (graph == GraphCheck::Broken) return false;
-  if (graph == GraphCheck::Sound) {
+  if (!has_unread_results(model_.get())) {
     auto delegate_options = TfLiteXNNPackDelegateOptionsDefault();
     delegate_options.num_threads = 1;
     delegate_.reset(TfLiteXNNPackDelegateCreate(&delegate_options));
@@ -170,10 +173,9 @@ void TFLiteExecutionEngine::create_user_backed_buffer(Binding& binding, TensorMa
   bind(binding);
 }
 
-// Constant outputs and those that the library sizes while it runs keep its memory: fetch_moved_outputs copies them.
 void TFLiteExecutionEngine::bind(const Binding& binding) const {
   TfLiteTensor& tensor = *tensor_of(binding);
-  if (tensor.allocation_type == kTfLiteDynamic || tensor.allocation_type == kTfLiteMmapRo) return;
+  if (keeps_own_memory(tensor)) return;
   tensor.allocation_type = kTfLiteCustom;
   tensor.data.raw = static_cast<char*>(binding.buffer->tensor.data);
 }
@@ -185,13 +187,16 @@ void TFLiteExecutionEngine::resize_input(const Binding& binding, const std::vect
     throw std::runtime_error("Could not resize input tensor " + binding.identifier);
 }
 
-// Lets the library plan its memory. False when a tensor has outgrown its buffer.
+// Lets the library plan its memory. False when a tensor has outgrown its buffer. Some operators, LSTM among them, then
+// move their state inputs to memory of the library, so every tensor is bound again.
 bool TFLiteExecutionEngine::lay_out() {
   laid_out_ = TfLiteInterpreterAllocateTensors(interpreter_.get()) == kTfLiteOk &&
               std::all_of(bindings_.begin(), bindings_.end(), [this](const Binding& binding) {
                 const TfLiteTensor& tensor = *tensor_of(binding);
-                return tensor.allocation_type != kTfLiteCustom || tensor.bytes <= binding.buffer->tensor.byte_size();
+                return keeps_own_memory(tensor) || tensor.bytes <= binding.buffer->tensor.byte_size();
               });
+  if (laid_out_)
+    for (const Binding& binding : bindings_) bind(binding);
   return laid_out_;
 }
 

@@ -105,6 +105,39 @@ TEST(TFLiteExecutionEngine, RunsModelsWithResultsThatNobodyReads) {
   EXPECT_THAT(floats(tensors, "out"), ElementsAre(1, 1));
 }
 
+TEST(TFLiteExecutionEngine, RunsModelsWithBranches) {
+  TfliteWriter writer;
+  const auto adds = [&writer](float value) {
+    return [&writer, value] {
+      return writer.add("sum", {1, 2}, writer.input("a", {1, 2}), writer.constant({1}, std::vector<float>{value}));
+    };
+  };
+  const auto choice = writer.cast("choice", writer.input("which", {1}, TensorType::INT32), TensorType::BOOL);
+  const auto file = writer.finish({writer.either("out", choice, writer.input("in", {1, 2}), adds(1), adds(5))});
+  TensorMap tensors;
+  const auto engine = TFLiteExecutionEngine::create(file, no_metadata(), tensors);
+  ASSERT_TRUE(engine && engine->invoke());
+  EXPECT_THAT(floats(tensors, "out"), ElementsAre(5, 5));
+  tensors.at("which")->tensor.set_element(0, 1);
+  ASSERT_TRUE(engine->invoke());
+  EXPECT_THAT(floats(tensors, "out"), ElementsAre(1, 1));
+}
+
+TEST(TFLiteExecutionEngine, ReadsTheStateOfRecurrentCellsFromItsBuffer) {
+  TfliteWriter writer;
+  const auto other = writer.mean("other", {1}, writer.input("picture", {1, 2}), {1});
+  const auto activations = writer.input("activations", {1, 2}), state = writer.input("state", {1, 2});
+  const auto file = writer.finish({other, writer.lstm("out", writer.input("in", {1, 1}), activations, state)});
+  TensorMap tensors;
+  const auto engine = TFLiteExecutionEngine::create(file, no_metadata(), tensors);
+  ASSERT_TRUE(engine && engine->reshape_tensor("picture", {1, 3}, tensors));
+  ASSERT_TRUE(engine->invoke());
+  EXPECT_THAT(floats(tensors, "out"), ElementsAre(0, 0));
+  fill(tensors, "state", {1, 2});
+  ASSERT_TRUE(engine->invoke());
+  EXPECT_THAT(floats(tensors, "out"), ElementsAre(testing::Gt(0.2f), testing::Gt(0.3f)));
+}
+
 TEST(TFLiteExecutionEngine, SurvivesDamagedModels) {
   const std::vector<uint8_t> good = increment("in", "out", {1, 3});
   for (size_t position = 0; position < good.size(); position += 3) {
