@@ -1,7 +1,10 @@
 #include "wire/net/AsioConnection.h"
 
+#include <sys/socket.h>
+
 #include <algorithm>
 #include <asio/post.hpp>
+#include <cerrno>
 
 #include "wire/net/FrameReader.h"
 
@@ -22,35 +25,49 @@ bool is_ready(const std::shared_future<bool>& result) {
 
 }  // namespace
 
-// Only the I/O thread uses a link, but for the queue.
+// The I/O thread alone uses a link, but for what serves writing.
 struct AsioConnection::Link {
   Link(Socket open_socket, std::shared_ptr<BufferPools> pools)
       : socket(std::move(open_socket)), incoming(std::move(pools)) {}
 
-  // Writes what the socket takes at once. Gives would_block when there is more to write later.
-  std::error_code write_some() {
-    std::error_code error;
+  enum class Progress { kAllWritten, kMoreToWrite, kFailed };
+  // Writes what the socket takes at once, on any thread. It goes around asio, whose sockets belong to one thread.
+  Progress write_some() {
+    std::lock_guard turn(writing);
     for (int i = 0; i < kWritesPerTurn; ++i) {
-      const auto& buffers = outgoing.gather(kBytesPerCall);
-      if (buffers.empty()) return {};
-      outgoing.written(socket.write_some(buffers, error));
-      if (error) return error;
+      auto& pieces = outgoing.gather(kBytesPerCall);
+      if (pieces.empty()) return Progress::kAllWritten;
+      msghdr message{};
+      message.msg_iov = pieces.data();
+      message.msg_iovlen = pieces.size();
+      const ssize_t bytes = sendmsg(descriptor, &message, MSG_NOSIGNAL | MSG_DONTWAIT);
+      if (bytes < 0 && errno != EINTR) return errno == EAGAIN ? Progress::kMoreToWrite : Progress::kFailed;
+      if (bytes > 0) outgoing.written(bytes);
     }
-    return asio::error::would_block;
+    return Progress::kMoreToWrite;
+  }
+
+  void close() {
+    std::lock_guard turn(writing);  // nobody may still write these frames, nor to a descriptor that is reused
+    outgoing.close();
+    std::error_code ignored;  // the descriptor is gone in any case
+    socket.close(ignored);
   }
 
   Socket socket;
   FrameReader incoming;
   WriteQueue outgoing;
-  bool delivering = false;         // frames are handed out; what that sends is written together afterwards
-  bool waits_for_room = false;     // the socket's buffer is full, a completion will go on writing
-  bool waits_for_replies = false;  // nothing is read until the peer has taken replies
+  std::mutex writing;                          // held by whoever writes
+  int descriptor = -1;                         // of the socket; set before the connection counts as established
+  bool delivering = false;                     // frames are handed out; what that sends is written together afterwards
+  bool waits_for_room = false;                 // the socket's buffer is full, a completion will go on writing
+  std::atomic<bool> waits_for_replies{false};  // nothing is read until the peer has taken replies
 };
 
 void AsioConnection::takeSocket(Socket open_socket) {
   if (!open_socket.is_open()) return;
-  open_socket.non_blocking(true);
   link_ = std::make_shared<Link>(std::move(open_socket), buffers_);
+  link_->descriptor = link_->socket.native_handle();
   socketConnected(link_->socket);
   connected_ = established_ = true;
 }
@@ -132,9 +149,8 @@ bool AsioConnection::connect_here(const Endpoint& endpoint) {
   return finish_connect(link, error);
 }
 
-bool AsioConnection::finish_connect(const LinkPointer& link, std::error_code error) {
+bool AsioConnection::finish_connect(const LinkPointer& link, const std::error_code& error) {
   if (!is_alive(link)) return false;
-  if (!error) link->socket.non_blocking(true, error);
   if (error) {
     const bool was_open = link->socket.is_open();
     end(link);
@@ -143,6 +159,7 @@ bool AsioConnection::finish_connect(const LinkPointer& link, std::error_code err
     return false;
   }
   socketConnected(link->socket);
+  link->descriptor = link->socket.native_handle();
   established_ = true;
   handleConnected();
   write(link);  // frames sent while the connect was under way
@@ -173,10 +190,8 @@ void AsioConnection::close() {
 
 void AsioConnection::end(const LinkPointer& link) {
   connected_ = established_ = false;
-  link->outgoing.close();
+  link->close();
   failRequests();
-  std::error_code ignored;  // the descriptor is gone in any case
-  link->socket.close(ignored);
   context_->connectionClosed(weak_from_this());
 }
 
@@ -189,8 +204,10 @@ void AsioConnection::disconnect(const LinkPointer& link) {
 // --- Reading: at most one read is under way, and none while frames are handed out
 
 void AsioConnection::read(const LinkPointer& link) {
-  link->waits_for_replies = link->outgoing.replyBytes() > kMaximumReplyBytes;
-  if (link->waits_for_replies) return;
+  // Set before the look at the queue: another thread that writes the last reply either is seen there or sees the flag.
+  link->waits_for_replies = true;
+  if (link->outgoing.replyBytes() > kMaximumReplyBytes) return;
+  link->waits_for_replies = false;
   try {
     const auto space = link->incoming.space();
     link->socket.async_read_some(
@@ -227,9 +244,13 @@ bool AsioConnection::enqueue(const LinkPointer& link, OutgoingFrame frame) {
   if (added == WriteQueue::Added::kRefused) return false;
   if (context_->isIoThread()) {
     write(link);
-  } else if (added == WriteQueue::Added::kFirst) {  // whoever writes the frames before it writes a later one too
-    asio::post(context_->ioContext(), [self = self(), link] { self->write(link); });
+    return true;
   }
+  // Whoever writes the frames before it writes a later one too.
+  if (added == WriteQueue::Added::kBehindOthers) return true;
+  // Mostly the socket has room: then nobody needs to be woken.
+  const bool done = established_ && link->write_some() == Link::Progress::kAllWritten && !link->waits_for_replies;
+  if (!done) post([self = self(), link] { self->write(link); });
   return true;
 }
 
@@ -279,27 +300,26 @@ bool AsioConnection::implSendTimed(const FrameHeader& header, const DataView& pa
 
 void AsioConnection::write(const LinkPointer& link) {
   if (!is_alive(link) || !established_ || link->delivering || link->waits_for_room) return;
-  const std::error_code error = link->write_some();
-  if (error == asio::error::would_block) {
+  const auto progress = link->write_some();
+  if (progress == Link::Progress::kFailed) return disconnect(link);
+  if (progress == Link::Progress::kMoreToWrite) {
     link->waits_for_room = true;
     link->socket.async_wait(Socket::wait_write, [self = self(), link](const std::error_code&) {
       link->waits_for_room = false;
       self->write(link);
     });
-  } else if (error) {
-    return disconnect(link);
   }
   if (link->waits_for_replies) read(link);
 }
 
 void AsioConnection::write_until(const LinkPointer& link, const std::shared_future<bool>& written) {
   while (!is_ready(written)) {
-    const std::error_code error = link->write_some();
-    if (error == asio::error::would_block) {
+    const auto progress = link->write_some();
+    if (progress == Link::Progress::kFailed) {
+      disconnect(link);
+    } else if (progress == Link::Progress::kMoreToWrite) {
       std::error_code ignored;  // the next write meets it again
       link->socket.wait(Socket::wait_write, ignored);
-    } else if (error) {
-      disconnect(link);
     }
   }
 }

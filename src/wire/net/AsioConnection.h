@@ -14,8 +14,8 @@ namespace vek::net {
 // from it and written to it. The completions of a link hold it, and once it has ended they do nothing more; so nothing
 // late can touch the link of the next connect.
 //
-// The I/O thread alone reads, writes, opens and closes. It never waits for a peer: a sender that wants to know the
-// outcome waits on its own thread.
+// The I/O thread opens, reads and closes. A sender writes on its own thread what the socket takes at once; what is left
+// the I/O thread writes when there is room. So no thread but a sender that asked for it ever waits for a peer.
 class AsioConnection : public Connection {
  public:
   ~AsioConnection() override;
@@ -63,7 +63,7 @@ class AsioConnection : public Connection {
   LinkPointer open_link();
   bool begin_connect(const Endpoint& endpoint, const ConnectOutcome& outcome);
   bool connect_here(const Endpoint& endpoint);
-  bool finish_connect(const LinkPointer& link, std::error_code error);
+  bool finish_connect(const LinkPointer& link, const std::error_code& error);
   void read(const LinkPointer& link);
   void bytes_read(const LinkPointer& link, const std::error_code& error, size_t bytes);
   void write(const LinkPointer& link);

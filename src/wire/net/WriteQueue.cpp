@@ -5,7 +5,7 @@
 namespace vek::net {
 
 namespace {
-constexpr size_t kBuffersPerWrite = 64;  // asio passes no more of them to the system at a time
+constexpr size_t kPiecesPerWrite = 64;
 }
 
 WriteQueue::Added WriteQueue::push(OutgoingFrame frame) {
@@ -22,7 +22,7 @@ void WriteQueue::close() {
   while (!frames_.empty()) drop_front(false);
 }
 
-const std::vector<asio::const_buffer>& WriteQueue::gather(size_t limit) {
+std::vector<iovec>& WriteQueue::gather(size_t limit) {
   std::lock_guard lock(mutex_);
   gathered_.clear();
   size_t skip = written_of_first_;
@@ -31,10 +31,10 @@ const std::vector<asio::const_buffer>& WriteQueue::gather(size_t limit) {
     skip -= skipped;
     const size_t taken = std::min(size - skipped, limit);
     limit -= taken;
-    if (taken > 0) gathered_.emplace_back(data + skipped, taken);
+    if (taken > 0) gathered_.push_back({const_cast<uint8_t*>(data + skipped), taken});
   };
   for (const OutgoingFrame& frame : frames_) {
-    if (limit == 0 || gathered_.size() + 2 > kBuffersPerWrite) break;
+    if (limit == 0 || gathered_.size() + 2 > kPiecesPerWrite) break;
     add(frame.bytes.data(), frame.bytes.size);
     add(frame.borrowed.data, frame.borrowed.size);
   }

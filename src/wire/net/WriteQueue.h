@@ -1,7 +1,8 @@
 // The frames that wait to be written to one socket.
 #pragma once
 
-#include <asio/buffer.hpp>
+#include <sys/uio.h>
+
 #include <deque>
 #include <future>
 #include <mutex>
@@ -19,16 +20,17 @@ struct OutgoingFrame {
   std::optional<std::promise<bool>> outcome = {};  // true once the whole frame is written
 };
 
-// Any thread adds frames, only the I/O thread takes them out. Frames leave whole and in order. Closing the queue
-// answers every waiting sender and refuses later frames, without the help of the I/O thread.
+// Any thread adds frames; one at a time takes them out. Frames leave whole and in order. Closing the queue answers
+// every waiting sender and refuses later frames.
 class WriteQueue {
  public:
   enum class Added { kRefused, kFirst, kBehindOthers };
   Added push(OutgoingFrame frame);
   void close();
 
-  // The next bytes to write, at most `limit`; they stay in place until written() or close().
-  const std::vector<asio::const_buffer>& gather(size_t limit);
+  // For the one thread whose turn it is to write. The next bytes, at most `limit`: they stay in place until written()
+  // or close().
+  std::vector<iovec>& gather(size_t limit);
   void written(size_t bytes);
 
   size_t replyBytes() const;  // memory held by replies that the peer has not taken yet
@@ -36,8 +38,8 @@ class WriteQueue {
  private:
   void drop_front(bool outcome);  // with mutex_ held
 
-  std::vector<asio::const_buffer> gathered_;  // I/O thread only
-  mutable std::mutex mutex_;                  // guards the members below
+  std::vector<iovec> gathered_;  // used by the writing thread only
+  mutable std::mutex mutex_;     // guards the members below
   std::deque<OutgoingFrame> frames_;
   size_t written_of_first_ = 0;
   size_t reply_bytes_ = 0;
