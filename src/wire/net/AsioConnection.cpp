@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 
 constexpr size_t kBytesPerCall = 65536;
 constexpr int kWritesPerTurn = 16;              // then the other connections get their turn
-constexpr size_t kMaximumReplyBytes = 1 << 20;  // unread replies; beyond them no more requests are read
+constexpr size_t kMaximumReplyBytes = 1 << 20;  // unread replies; beyond them no more requests are answered
 constexpr auto kLongestTimeout = 24h * 365;
 
 bool is_ready(const std::shared_future<bool>& result) {
@@ -47,6 +47,15 @@ struct AsioConnection::Link {
     return Progress::kMoreToWrite;
   }
 
+  // Whether the peer has to take replies before it may ask for more; write() then goes on with the delivery.
+  bool replies_pile_up() {
+    // Set before the look at the queue: another thread that writes the last reply either is seen there or sees it.
+    waits_for_replies = true;
+    if (outgoing.replyBytes() > kMaximumReplyBytes) return true;
+    waits_for_replies = false;
+    return false;
+  }
+
   void close() {
     std::lock_guard turn(writing);  // nobody may still write these frames, nor to a descriptor that is reused
     outgoing.close();
@@ -57,11 +66,11 @@ struct AsioConnection::Link {
   Socket socket;
   FrameReader incoming;
   WriteQueue outgoing;
-  std::mutex writing;                          // held by whoever writes
-  int descriptor = -1;                         // of the socket; set before the connection counts as established
-  bool delivering = false;                     // frames are handed out; what that sends is written together afterwards
-  bool waits_for_room = false;                 // the socket's buffer is full, a completion will go on writing
-  std::atomic<bool> waits_for_replies{false};  // nothing is read until the peer has taken replies
+  std::mutex writing;           // held by whoever writes
+  int descriptor = -1;          // of the socket; set before the connection counts as established
+  bool delivering = false;      // frames are handed out; what that sends is written together afterwards
+  bool waits_for_room = false;  // the socket's buffer is full, a completion will go on writing
+  std::atomic<bool> waits_for_replies{false};
 };
 
 void AsioConnection::takeSocket(Socket open_socket) {
@@ -204,10 +213,6 @@ void AsioConnection::disconnect(const LinkPointer& link) {
 // --- Reading: at most one read is under way, and none while frames are handed out
 
 void AsioConnection::read(const LinkPointer& link) {
-  // Set before the look at the queue: another thread that writes the last reply either is seen there or sees the flag.
-  link->waits_for_replies = true;
-  if (link->outgoing.replyBytes() > kMaximumReplyBytes) return;
-  link->waits_for_replies = false;
   try {
     const auto space = link->incoming.space();
     link->socket.async_read_some(
@@ -221,12 +226,20 @@ void AsioConnection::read(const LinkPointer& link) {
 void AsioConnection::bytes_read(const LinkPointer& link, const std::error_code& error, size_t bytes) {
   if (!is_alive(link)) return;
   if (error) return disconnect(link);
+  link->incoming.received(bytes);
+  deliver_frames(link);
+}
+
+void AsioConnection::deliver_frames(const LinkPointer& link) {
+  if (!is_alive(link)) return;
+  bool more = true;
   try {
     link->delivering = true;
-    link->incoming.received(bytes);
-    while (const auto frame = link->incoming.next()) {
-      dispatchReceived(*frame);
+    while (more && !link->replies_pile_up()) {
+      const auto frame = link->incoming.next();
+      if (frame) dispatchReceived(*frame);
       if (!is_alive(link)) return;
+      more = frame.has_value();
     }
     link->delivering = false;
   } catch (...) {
@@ -234,7 +247,7 @@ void AsioConnection::bytes_read(const LinkPointer& link, const std::error_code& 
     return disconnect(link);
   }
   write(link);
-  if (is_alive(link)) read(link);
+  if (!more && is_alive(link)) read(link);
 }
 
 // --- Writing
@@ -309,7 +322,7 @@ void AsioConnection::write(const LinkPointer& link) {
       self->write(link);
     });
   }
-  if (link->waits_for_replies) read(link);
+  if (link->waits_for_replies.exchange(false)) post([self = self(), link] { self->deliver_frames(link); });
 }
 
 void AsioConnection::write_until(const LinkPointer& link, const std::shared_future<bool>& written) {

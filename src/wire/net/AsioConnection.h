@@ -66,6 +66,7 @@ class AsioConnection : public Connection {
   bool finish_connect(const LinkPointer& link, const std::error_code& error);
   void read(const LinkPointer& link);
   void bytes_read(const LinkPointer& link, const std::error_code& error, size_t bytes);
+  void deliver_frames(const LinkPointer& link);
   void write(const LinkPointer& link);
   void write_until(const LinkPointer& link, const std::shared_future<bool>& written);
   void end(const LinkPointer& link);

@@ -83,5 +83,35 @@ TYPED_TEST(HostilePeersTest, DoNotHoldUpTheOthersNorFillTheMemory) {
   this->transport.server->stop();  // whatever they do
 }
 
+// Little requests for large replies, all in one packet: the next one is answered when the peer has taken the last ones.
+constexpr size_t kReply = 1'000'000;
+constexpr int kRequests = 60;
+
+TYPED_TEST(HostilePeersTest, GetNoMoreRepliesThanTheyTake) {
+  struct Generous : ServerListener, MessageObserver {
+    void onClientConnected(const std::shared_ptr<Server>&, const std::shared_ptr<Connection>& connection) override {
+      connection->setRequestObserver(2, this);
+    }
+    void onRequest(const std::shared_ptr<Connection>&, uint16_t, const DataView&, DataBuffer& reply) override {
+      reply.resize(kReply);
+      ++answers;
+    }
+    std::atomic<int> answers{0};
+  } generous;
+  this->transport.server->addListener(&generous);
+  std::string requests;
+  for (int i = 0; i < kRequests; ++i) requests += std::string("\1\2\0\1\0\0\0\0", 8);
+  auto peer = this->rawPeer();
+  asio::write(peer, asio::buffer(requests));
+  EXPECT_TRUE(eventually([&] { return generous.answers > 0; }));
+  std::this_thread::sleep_for(50ms);
+  EXPECT_LT(generous.answers, kRequests / 2);
+  DataBuffer replies(kRequests * (8 + kReply));
+  EXPECT_EQ(asio::read(peer, asio::buffer(replies)), replies.size());
+  EXPECT_EQ(generous.answers, kRequests);
+  peer.close();
+  this->transport.server->removeListener(&generous);
+}
+
 }  // namespace
 }  // namespace vek::net
