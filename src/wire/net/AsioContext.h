@@ -16,8 +16,8 @@ namespace vek::net {
 class Connection;
 
 // Owns one io_context and the one thread that runs it; shared by a server and all its connections, or by the
-// connections of a client. Everything that touches their sockets, observers and listeners happens on that thread, so
-// none of it needs a lock.
+// connections of a client. Their sockets are opened, read and closed there, and their observers and listeners change
+// and run there, so little of it needs a lock.
 //
 // Work is never stuck for want of the thread: a caller that waits while no thread runs the context runs what is ready
 // itself. Then that caller is "the I/O thread" for as long as the handler takes.

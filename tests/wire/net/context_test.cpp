@@ -27,14 +27,14 @@ TEST(AsioContext, SurvivesHandlersThatThrow) {
 TEST(AsioContext, MayLoseItsLastOwnerOnItsOwnThread) {
   for (int i = 0; i < 100; ++i) {
     auto context = startedContext();
-    std::promise<void> released;
-    auto done = released.get_future();
-    asio::io_context& io = context->ioContext();
-    asio::post(io, [context = std::move(context), released = std::move(released)]() mutable {
-      context.reset();
-      released.set_value();
+    std::promise<std::shared_ptr<AsioContext>> last_owner;
+    const auto released = std::make_shared<std::promise<void>>();
+    asio::post(context->ioContext(), [released, &last_owner] {
+      last_owner.get_future().get().reset();
+      released->set_value();
     });
-    done.wait();
+    last_owner.set_value(std::move(context));
+    released->get_future().wait();
   }
   EXPECT_TRUE(eventually([] { return entriesOf("/proc/self/task") <= 2; }));  // a sanitizer may have one of its own
 }
