@@ -1,5 +1,7 @@
 #include "foundation/json/Utf8.h"
 
+#include <algorithm>
+
 namespace zell {
 namespace {
 
@@ -89,17 +91,17 @@ std::u32string Utf8ToUtf32(std::string_view text) {
 std::string ReplaceInvalidUtf8(std::string_view text) {
   std::string valid;
   valid.reserve(text.size());
+  size_t copied = 0;
   for (size_t at = 0; at < text.size();) {
     const size_t length = sequence_length(text, at);
     if (length == 0) {
+      valid.append(text, copied, at - copied);
       AppendUtf8(valid, 0xFFFD);
-      ++at;
-    } else {
-      valid.append(text, at, length);
-      at += length;
+      copied = at + 1;
     }
+    at += std::max<size_t>(length, 1);
   }
-  return valid;
+  return valid.append(text, copied);
 }
 
 }  // namespace zell

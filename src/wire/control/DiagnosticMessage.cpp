@@ -17,11 +17,13 @@ void DiagnosticMessage::SetError(std::string error) {
   error_ = std::move(error);
 }
 
+// Written member by member, in the order of their names, since an object of all would need a copy of the payload.
 std::string DiagnosticMessage::ToJson() const {
-  JsonValue::Hash message{{"type", type_}, {"status", status_}};
-  if (payload_) message.emplace("payload", *payload_);
-  if (HasError()) message.emplace("error", error_);
-  return JsonValue(std::move(message)).ToString();
+  std::string text = "{";
+  if (HasError()) text += "\"error\":" + JsonValue(error_).ToString() + ",";
+  if (payload_) text += "\"payload\":" + payload_->ToString() + ",";
+  text += fmt::format("\"status\":{},\"type\":{}}}", status_, JsonValue(type_).ToString());
+  return text;
 }
 
 DiagnosticMessage DiagnosticMessage::FromJson(std::string_view text) {
@@ -40,6 +42,6 @@ DiagnosticMessage DiagnosticMessage::FromJson(std::string_view text) {
     const JsonValue* error = json.Find("error");
     message.SetError(error ? error->AsString() : "Unknown Error");
   }
-  if (const JsonValue* payload = json.Find("payload")) message.SetPayload(*payload);
+  if (json.Find("payload")) message.SetPayload(std::move(json["payload"]));
   return message;
 }

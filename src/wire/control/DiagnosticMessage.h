@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -16,10 +17,12 @@ class DiagnosticMessage {
 
   const std::string& GetType() const { return type_; }
 
-  void SetPayload(zell::JsonValue payload) { payload_ = std::move(payload); }
-  bool HasPayload() const { return payload_.has_value(); }  // a JSON null counts
-  zell::JsonValue GetPayload() const;                       // throws when there is none
-  std::optional<zell::JsonValue> GetOptionalPayload() const { return payload_; }
+  void SetPayload(zell::JsonValue payload) { payload_ = std::make_shared<zell::JsonValue>(std::move(payload)); }
+  bool HasPayload() const { return payload_ != nullptr; }  // a JSON null counts
+  zell::JsonValue GetPayload() const;                      // throws when there is none
+  std::optional<zell::JsonValue> GetOptionalPayload() const {
+    return payload_ ? std::optional(*payload_) : std::nullopt;
+  }
 
   void SetError(std::string error);
   bool HasError() const { return status_ != 0; }
@@ -32,6 +35,6 @@ class DiagnosticMessage {
  private:
   int32_t status_ = 0;  // 0 success, 1 error
   std::string type_;
-  std::string error_;  // empty while status_ is 0
-  std::optional<zell::JsonValue> payload_;
+  std::string error_;                               // empty while status_ is 0
+  std::shared_ptr<const zell::JsonValue> payload_;  // shared by the copies of a message; payloads can be large
 };
