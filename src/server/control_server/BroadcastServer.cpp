@@ -1,8 +1,11 @@
 // Compiled as C++17: the websocket library is no valid C++20.
 #include "server/control_server/BroadcastServer.h"
 
+#include <poll.h>
+
 #include <array>
 #include <atomic>
+#include <map>
 #include <set>
 #include <websocketpp/config/asio_no_tls.hpp>
 #include <websocketpp/server.hpp>
@@ -21,8 +24,8 @@ using websocketpp::frame::opcode::value;
 constexpr size_t largest_request = 1 << 20;
 // Telemetry that a connection, or the server's own thread, has not got rid of. Beyond it frames are left out.
 constexpr size_t most_telemetry_waiting = 8 << 20;
-constexpr size_t most_replies_waiting = 1 << 20;
-constexpr int unread_replies_check_ms = 20;
+constexpr size_t most_replies_waiting = 64 << 10;
+constexpr int accept_again_after_ms = 100;
 
 // An exception that leaves a callback would end the control channel for good.
 template <typename Callback>
@@ -36,6 +39,12 @@ auto guarded(const char* event, Callback callback) {
       ZELL_LOG(console, warning, "Control connection failed in {}", event);
     }
   };
+}
+
+// Whether the peer has taken what was sent to it; true as well when its connection is broken.
+bool reads_replies(Endpoint::connection_type& peer) {
+  pollfd socket{peer.get_raw_socket().native_handle(), POLLOUT, 0};
+  return peer.get_buffered_amount() <= most_replies_waiting && poll(&socket, 1, 0) != 0;
 }
 
 }  // namespace
@@ -55,6 +64,7 @@ class broadcast_server::Session {
  private:
   using Handles = std::set<connection_hdl, std::owner_less<connection_hdl>>;
 
+  void accept(const Endpoint::connection_ptr& peer);
   void on_open(const connection_hdl& handle);
   void on_close(const connection_hdl& handle);
   void on_message(const connection_hdl& handle, const std::string& text);
@@ -63,7 +73,9 @@ class broadcast_server::Session {
   void add(Receivers receivers, const connection_hdl& handle);
   void forget_all();
   void send(const connection_hdl& handle, const std::string& payload, value opcode);
-  void wait_for_reader(const connection_hdl& handle);
+  void answer_last_ping(const connection_hdl& handle, const std::string& payload);
+  void pause_unless_read(const connection_hdl& handle);
+  void resume_once_read(const Endpoint::connection_ptr& peer);
   Endpoint::connection_ptr connection(const connection_hdl& handle);
 
   Handles& handles(Receivers receivers) { return handles_[static_cast<size_t>(receivers)]; }
@@ -73,7 +85,8 @@ class broadcast_server::Session {
   Counts& counts_;                           // the sizes of handles_, for senders
   std::atomic<size_t> posted_telemetry_{0};  // bytes on their way to this thread
   Handles paused_;                           // not read from until their replies have gone
-  Endpoint endpoint_;                        // last: its connections call back while it goes
+  std::map<connection_hdl, std::string, std::owner_less<connection_hdl>> pings_;  // still to be answered
+  Endpoint endpoint_;  // last: its connections call back while it goes
 };
 
 broadcast_server::Session::Session(ControlDispatcher& dispatcher, Counts& counts)
@@ -95,13 +108,35 @@ broadcast_server::Session::Session(ControlDispatcher& dispatcher, Counts& counts
       guarded("message", [this](const connection_hdl& handle, const Endpoint::message_ptr& message) {
         on_message(handle, message->get_payload());
       }));
+  endpoint_.set_ping_handler([this](const connection_hdl& handle, const std::string& payload) {
+    answer_last_ping(handle, payload);
+    return false;
+  });
 }
 
 void broadcast_server::Session::run(const std::string& ip, const std::string& port) {
   endpoint_.listen(ip, port);
-  endpoint_.start_accept();
-  endpoint_.run();
+  accept(endpoint_.get_connection());
+  while (!endpoint_.stopped()) {
+    try {
+      endpoint_.run();
+    } catch (const std::exception& error) {
+      ZELL_LOG(console, warning, "Control connection failed: {}", error.what());
+    }
+  }
   forget_all();
+}
+
+// In place of the library's own loop, which tries again without a pause when the process has no descriptor left.
+void broadcast_server::Session::accept(const Endpoint::connection_ptr& peer) {
+  endpoint_.async_accept(peer, [this, peer](const websocketpp::lib::error_code& error) {
+    if (error) {
+      endpoint_.set_timer(accept_again_after_ms, [this, peer](const websocketpp::lib::error_code&) { accept(peer); });
+    } else {
+      accept(endpoint_.get_connection());
+      peer->start();
+    }
+  });
 }
 
 Endpoint::connection_ptr broadcast_server::Session::connection(const connection_hdl& handle) {
@@ -153,7 +188,7 @@ void broadcast_server::Session::on_message(const connection_hdl& handle, const s
   });
   ZELL_LOG(console, debug, "Sending response to client {}", reply);
   send(handle, zell::ReplaceInvalidUtf8(reply), websocketpp::frame::opcode::text);
-  if (paused_.count(handle) == 0) wait_for_reader(handle);
+  pause_unless_read(handle);
 }
 
 void broadcast_server::Session::send(const connection_hdl& handle, const std::string& payload, value opcode) {
@@ -163,18 +198,35 @@ void broadcast_server::Session::send(const connection_hdl& handle, const std::st
     ZELL_LOG(console, warning, "Error returned when sending data: {}:{}", error.category().name(), error.value());
 }
 
-// A peer that asks without reading the answers is not read from until it has taken them.
-void broadcast_server::Session::wait_for_reader(const connection_hdl& handle) {
-  const auto peer = connection(handle);
-  if (!peer) return;
-  if (peer->get_buffered_amount() <= most_replies_waiting) {
-    if (paused_.erase(handle) != 0) peer->handle_resume_reading();
-    return;
+// One answer may stand for all pings that came in together. A read can bring thousands, and each answer is far larger
+// in memory than its ping.
+void broadcast_server::Session::answer_last_ping(const connection_hdl& handle, const std::string& payload) {
+  if (pings_.insert_or_assign(handle, payload).second) {
+    asio::post(endpoint_.get_io_service(), [this, handle] {
+      const auto ping = pings_.extract(handle);
+      websocketpp::lib::error_code closed;
+      if (const auto peer = connection(handle)) peer->pong(ping.mapped(), closed);
+    });
   }
+  pause_unless_read(handle);
+}
+
+// A peer that asks without reading the answers is not read from until it has taken them.
+void broadcast_server::Session::pause_unless_read(const connection_hdl& handle) {
+  const auto peer = connection(handle);
+  if (!peer || reads_replies(*peer) || !paused_.insert(handle).second) return;
   // Straight to the flag: the library's own call posts, and would leave a read under way beside the one that resumes.
-  if (paused_.insert(handle).second) peer->handle_pause_reading();
-  peer->set_timer(unread_replies_check_ms, [this, handle](const websocketpp::lib::error_code& cancelled) {
-    if (!cancelled) wait_for_reader(handle);
+  peer->handle_pause_reading();
+  resume_once_read(peer);
+}
+
+// The wait holds the connection: with nothing to read or write, nobody else does. It ends when the connection does.
+void broadcast_server::Session::resume_once_read(const Endpoint::connection_ptr& peer) {
+  peer->get_raw_socket().async_wait(asio::socket_base::wait_write, [this, peer](const std::error_code&) {
+    if (peer->get_state() != websocketpp::session::state::open) return;
+    if (!reads_replies(*peer)) return resume_once_read(peer);
+    paused_.erase(peer->get_handle());
+    peer->handle_resume_reading();
   });
 }
 

@@ -1,6 +1,8 @@
 // The server as a peer sees it, through a client that shares no code with it.
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <filesystem>
 #include <future>
 #include <opencv2/core/mat.hpp>
 
@@ -153,6 +155,49 @@ TEST_F(ControlServer, APeerThatReadsNoRepliesIsNotReadFrom) {
   EXPECT_EQ(sender.wait_for(300ms), std::future_status::timeout) << "30 MB went in without an answer read";
   EXPECT_EQ(connect().ask("Empty"), "");
   for (int i = 0; i < requests; ++i) ASSERT_GT(greedy.receive().payload.size(), 100'000u) << i;
+}
+
+TEST_F(ControlServer, APeerThatLeavesItsRepliesBehindIsForgotten) {
+  const auto descriptors = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), std::filesystem::directory_iterator());
+  };
+  EXPECT_EQ(connect().ask("Empty"), "");
+  const auto before = descriptors();
+  {
+    OpenWebsocketPeer greedy = connect();
+    greedy.socket().non_blocking(true);
+    const std::string request = R"({"type":"Echo","payload":")" + std::string(100'000, 'x') + "\"}";
+    EXPECT_THROW(for (;;) greedy.send(request), std::system_error);
+  }
+  for (int attempt = 0; descriptors() > before && attempt < 500; ++attempt) std::this_thread::sleep_for(10ms);
+  EXPECT_LE(descriptors(), before);
+}
+
+TEST_F(ControlServer, PingsThatComeTogetherGetOneAnswer) {
+  OpenWebsocketPeer peer = connect();
+  std::string pings;
+  for (int i = 0; i < 1000; ++i) pings += std::string("\x89\x81\0\0\0\0", 6) + (i == 999 ? 'z' : 'a');
+  peer.write(pings);
+  int answers = 1;
+  for (; peer.receive().payload != "z"; ++answers) continue;
+  EXPECT_LT(answers, 1000);
+}
+
+TEST_F(ControlServer, WaitsQuietlyForFreeDescriptors) {
+  EXPECT_EQ(connect().ask("Empty"), "");
+  asio::io_context context;
+  asio::ip::tcp::socket late(context, asio::ip::tcp::v4());
+  rlimit limit;
+  getrlimit(RLIMIT_NOFILE, &limit);
+  const rlimit none{1, limit.rlim_max};
+
+  testing::internal::CaptureStdout();
+  setrlimit(RLIMIT_NOFILE, &none);
+  late.connect({asio::ip::address_v4::loopback(), port});
+  std::this_thread::sleep_for(200ms);
+  setrlimit(RLIMIT_NOFILE, &limit);
+  EXPECT_LT(testing::internal::GetCapturedStdout().size(), 10'000u);
+  EXPECT_EQ(connect().ask("Empty"), "");
 }
 
 TEST_F(ControlServer, StopsUnderAFloodAndStartsAgain) {
