@@ -38,7 +38,8 @@ struct WebsocketppClient::Connection {
   std::atomic<bool> attempting{false};  // one attempt at a time, or requests could go to one that never opens
 
   Endpoint endpoint;
-  connection_hdl open;  // I/O thread only
+  connection_hdl open;            // I/O thread only
+  bool address_reported = false;  // I/O thread only; a wrong address stays wrong with every attempt
 
   std::mutex stop_mutex;
   std::condition_variable stop_requested;
@@ -50,7 +51,8 @@ struct WebsocketppClient::Connection {
   void read_settings();
   void attempt();
   void on_open(const connection_hdl& handle);
-  void on_end(const connection_hdl& handle, const char* what);
+  void on_close(const connection_hdl& handle);
+  void on_fail();
   void send(const std::string& text);
   bool sleep(int64_t milliseconds);  // false when the client stops
 };
@@ -66,13 +68,14 @@ void WebsocketppClient::Connection::attempt() {
   websocketpp::lib::error_code error;
   const Endpoint::connection_ptr connection = endpoint.get_connection("ws://" + ip + ":" + port, error);
   if (error) {
-    ZELL_LOG(console, error, "ControlPanel get connection error: {}", error.message());
+    if (!address_reported) ZELL_LOG(console, error, "ControlPanel get connection error: {}", error.message());
+    address_reported = true;
     attempting = false;
     return;
   }
   connection->set_open_handler([this](connection_hdl handle) { on_open(handle); });
-  connection->set_close_handler([this](connection_hdl handle) { on_end(handle, "closed"); });
-  connection->set_fail_handler([this](connection_hdl handle) { on_end(handle, "failed"); });
+  connection->set_close_handler([this](connection_hdl handle) { on_close(handle); });
+  connection->set_fail_handler([this](connection_hdl) { on_fail(); });
   connection->set_message_handler([this](connection_hdl, Endpoint::message_ptr message) {
     const bool text = message->get_opcode() == websocketpp::frame::opcode::text;
     if (const MessageHandler& handler = text ? on_text : on_binary) handler(message->get_payload());
@@ -90,9 +93,14 @@ void WebsocketppClient::Connection::on_open(const connection_hdl& handle) {
   attempting = false;
 }
 
-void WebsocketppClient::Connection::on_end(const connection_hdl& handle, const char* what) {
-  ZELL_LOG(console, debug, "ControlPanel connection {}", what);
-  if (connected && same(handle, open)) connected = false;
+void WebsocketppClient::Connection::on_close(const connection_hdl& handle) {
+  ZELL_LOG(console, debug, "ControlPanel connection closed");
+  if (same(handle, open)) connected = false;
+}
+
+// Only an attempt fails; what was open once closes.
+void WebsocketppClient::Connection::on_fail() {
+  ZELL_LOG(console, debug, "ControlPanel connection failed");
   attempting = false;
 }
 
