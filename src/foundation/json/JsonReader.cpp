@@ -122,9 +122,19 @@ class Reader {
   JsonValue read_array() {
     enter();
     JsonValue::Array array;
-    for (int next = skip_space(); next != ']'; next = skip_commas()) array.push_back(ReadValue());
+    for (int next = skip_space(); next != ']'; next = skip_commas()) {
+      grow_early(array);
+      array.push_back(ReadValue());
+    }
     leave();
     return array;
+  }
+
+  // Moving a long array to twice its size, again and again, costs more than reading it: most of the time goes into
+  // fresh memory. Room that stays unused is never touched.
+  static void grow_early(JsonValue::Array& array) {
+    constexpr size_t long_array = 4096;
+    if (array.size() == array.capacity() && array.size() >= long_array) array.reserve(array.size() * 8);
   }
 
   JsonValue read_hash() {
