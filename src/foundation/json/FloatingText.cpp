@@ -9,9 +9,12 @@
 namespace zell {
 namespace {
 
-// The text of one number. Long enough for any double in fixed notation with a usual precision; a stream that asks for
-// more digits gets the shortest exact text instead.
-using Buffer = std::array<char, 400>;
+// The text of one number. A stream that asks for more digits gets the shortest exact text instead.
+using Buffer = std::array<char, 64>;
+
+// From here on fixed notation gives way to the shortest exact text, too. It would take hundreds of digits, and a peer
+// could ask for a reply many times as long as its request.
+constexpr double too_long_in_fixed_notation = 1e40;
 
 template <typename Floating>
 std::string_view shortest_text(Buffer& buffer, Floating value) {
@@ -45,6 +48,7 @@ std::string_view styled_text(Buffer& buffer, double value, FloatingStyle style) 
     style = decimals < 0 ? FloatingStyle{std::chars_format::scientific, precision - 1}
                          : FloatingStyle{std::chars_format::fixed, decimals};
   }
+  if (style.notation == std::chars_format::fixed && std::abs(value) >= too_long_in_fixed_notation) return {};
   const auto result =
       std::to_chars(buffer.data(), buffer.data() + buffer.size() - 1, value, style.notation, style.precision);
   if (result.ec != std::errc()) return {};
