@@ -77,16 +77,19 @@ bool AsioContext::end_thread() {
 
 void AsioContext::stop() {
   using namespace std::chrono_literals;
+  if (!end_thread()) return;
+  std::unique_lock turn(loop_->turn, std::defer_lock);
+  while (!turn.try_lock()) {
+    // A thread started meanwhile runs what is ready; a caller that waits runs one handler and lets go.
+    if (threadId() != std::thread::id()) return;
+    std::this_thread::sleep_for(1ms);
+  }
   stopping_ = true;
-  if (end_thread()) {
-    // Without the turn, somebody else runs the context and with it everything that is ready.
-    if (std::unique_lock turn(loop_->turn, std::try_to_lock); turn) {
-      post([this] { close_connections(); });
-      // A server that still accepts could keep this going for ever.
-      const auto deadline = std::chrono::steady_clock::now() + 1s;
-      while (loop_->run_one() && std::chrono::steady_clock::now() < deadline) {
-      }
-    }
+  post([this] { close_connections(); });
+  // A server that still accepts could keep this going for ever.
+  const auto deadline = std::chrono::steady_clock::now() + 1s;
+  for (int handlers = 0; handlers < 1000 || std::chrono::steady_clock::now() < deadline; ++handlers) {
+    if (!loop_->run_one()) break;
   }
   stopping_ = false;
 }
