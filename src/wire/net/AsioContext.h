@@ -69,10 +69,18 @@ class AsioContext {
 template <class Task>
 auto AsioContext::run(Task task) -> decltype(task()) {
   if (isIoThread()) return task();
-  const auto work = std::make_shared<std::packaged_task<decltype(task())()>>([&task] { return task(); });
-  auto result = work->get_future();
-  post([work] { (*work)(); });
-  wait(result);
+  std::future<decltype(task())> result;
+  const auto done = std::make_shared<std::promise<void>>();
+  const auto ran = done->get_future();
+  post([&, done] {
+    {
+      std::packaged_task<decltype(task())()> work(std::ref(task));
+      result = work.get_future();
+      work();
+    }  // from here on the result, or its exception, is the caller's alone
+    done->set_value();
+  });
+  wait(ran);
   return result.get();
 }
 
