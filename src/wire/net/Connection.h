@@ -58,8 +58,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
   virtual const char* getTransportName() const = 0;
 
   // All sends answer false when not connected and for a payload above FrameHeader::kMaximumPayload.
-  bool send(uint16_t type, const DataView& payload, uint8_t id = 0);          // queues the frame
-  bool sendBlocking(uint16_t type, const DataView& payload, uint8_t id = 0);  // true once it is written whole
+  bool send(uint16_t type, const DataView& payload, uint8_t id = 0);  // queues the frame
+  // True once the frame is written whole. On the I/O thread it holds up every connection there until the peer reads.
+  bool sendBlocking(uint16_t type, const DataView& payload, uint8_t id = 0);
   // As sendBlocking, but closes the connection when the frame is not written in time. Throws on the I/O thread.
   bool sendTimed(uint16_t type, const DataView& payload, int64_t timeout_ms, uint8_t id = 0);
 

@@ -41,7 +41,6 @@ class Server : public std::enable_shared_from_this<Server> {
   virtual void post(std::function<void()> task) = 0;                  // queues it on the I/O thread
   virtual void runOnIoThread(const std::function<void()>& task) = 0;  // and returns when it has run
 
-  bool isRunning() const { return running_; }
   void onConnected(const std::shared_ptr<Connection>& connection);  // a connection was accepted
 
  private:
