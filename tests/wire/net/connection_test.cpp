@@ -106,6 +106,7 @@ TYPED_TEST(ConnectionTest, RequestsEndWhenTheReplyDoesNotCome) {
   client->close();
   EXPECT_TRUE(waiting.get().empty());
   mute.released.set_value();
+  this->host.client(0)->removeRequestObserver(3);  // the request may still be on its way
 }
 
 TYPED_TEST(ConnectionTest, RefusesPayloadsThatThePeerWouldNotTake) {

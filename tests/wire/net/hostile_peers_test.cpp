@@ -20,7 +20,7 @@ struct HostilePeersTest : NetTest<Transport> {
     size_t written = 0;
     std::error_code error;
     for (int idle = 0; idle < 50 && written < limit;) {
-      const size_t count = peer.write_some(asio::buffer(bytes), error);
+      const size_t count = peer.write_some(asio::buffer(bytes) + written % bytes.size(), error);
       written += count;
       if (error && error != asio::error::would_block) break;
       if (count > 0) {
