@@ -90,9 +90,6 @@ TYPED_TEST(ServerTest, StopsFromACallbackWhileOthersStopItToo) {
 }
 
 TYPED_TEST(ServerTest, GoesOnAcceptingAfterTheProcessRanOutOfDescriptors) {
-#ifdef __SANITIZE_ADDRESS__
-  GTEST_SKIP() << "the sanitizer's checks need descriptors themselves";
-#endif
   rlimit limit;
   getrlimit(RLIMIT_NOFILE, &limit);
   const auto first = this->connectedClient();
