@@ -6,7 +6,7 @@
 #include "bench/WebsocketEcho.h"
 #include "server/control_server/BroadcastServerHost.h"
 #include "server/handlers/BroadcastServerSettingsMessageHandler.h"
-#include "tests/support/WebsocketPeer.h"
+#include "tests/WebsocketPeer.h"
 
 using test_support::OpenWebsocketPeer;
 

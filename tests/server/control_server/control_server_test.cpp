@@ -7,7 +7,7 @@
 #include <opencv2/core/mat.hpp>
 
 #include "server/control_server/BroadcastServerHost.h"
-#include "tests/support/WebsocketPeer.h"
+#include "tests/WebsocketPeer.h"
 
 using namespace std::chrono_literals;
 using test_support::OpenWebsocketPeer;
