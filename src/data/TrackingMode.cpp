@@ -1,7 +1,9 @@
 #include "data/TrackingMode.h"
 
-#include <algorithm>
 #include <stdexcept>
+#include <utility>
+
+#include "foundation/json/LowerCase.h"
 
 namespace zell {
 
@@ -9,15 +11,10 @@ namespace {
 
 constexpr TrackingMode modes[] = {TrackingMode::Hmd, TrackingMode::Desktop, TrackingMode::Screentop};
 
-// Whatever the locale, only plain letters change.
-char lower_case(char c) {
-  return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
-}
-
 }  // namespace
 
 std::optional<TrackingMode> TrackingModeFromString(std::string name) {
-  std::transform(name.begin(), name.end(), name.begin(), lower_case);
+  name = lower_case(std::move(name));
   if (name == "hmd") return TrackingMode::Hmd;
   if (name == "desktop") return TrackingMode::Desktop;
   if (name == "screentop") return TrackingMode::Screentop;

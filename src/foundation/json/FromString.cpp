@@ -9,10 +9,14 @@
 namespace zell {
 namespace {
 
-// Takes white space and the sign off the text; true when the sign is a minus.
-bool take_sign(std::string_view& text) {
+void skip_white_space(std::string_view& text) {
   while (!text.empty() && (text.front() == ' ' || (text.front() >= '\t' && text.front() <= '\r')))
     text.remove_prefix(1);
+}
+
+// Takes white space and the sign off the text; true when the sign is a minus.
+bool take_sign(std::string_view& text) {
+  skip_white_space(text);
   if (text.empty() || (text.front() != '-' && text.front() != '+')) return false;
   const bool negative = text.front() == '-';
   text.remove_prefix(1);
@@ -104,6 +108,14 @@ float from_string<float>(std::string_view text) {
 template <>
 double from_string<double>(std::string_view text) {
   return floating_from<double>(text);
+}
+
+std::optional<int32_t> find_leading_number(std::string_view text) {
+  skip_white_space(text);
+  if (text.size() > 1 && text[0] == '+' && text[1] != '-') text.remove_prefix(1);
+  int32_t number = 0;
+  if (std::from_chars(text.data(), text.data() + text.size(), number).ec != std::errc()) return std::nullopt;
+  return number;
 }
 
 }  // namespace zell

@@ -1,6 +1,8 @@
 // Numbers at the start of a text, for settings and requests that people write by hand.
 #pragma once
 
+#include <cstdint>
+#include <optional>
 #include <string_view>
 
 namespace zell {
@@ -23,5 +25,8 @@ template <>
 float from_string<float>(std::string_view text);
 template <>
 double from_string<double>(std::string_view text);
+
+// The stricter form for whole numbers: nothing when there is no number or it does not fit.
+std::optional<int32_t> find_leading_number(std::string_view text);
 
 }  // namespace zell

@@ -2,33 +2,22 @@
 
 #include <algorithm>
 #include <array>
-#include <cctype>
-#include <charconv>
 #include <cstdlib>
 #include <istream>
-#include <optional>
 
+#include "foundation/json/FromString.h"
 #include "foundation/json/JsonValue.h"
 
 namespace kestrover::log {
 
 namespace {
 
-// The 32-bit number at the start of the text, as 64 bits with its sign; what follows it doesn't matter.
-std::optional<uint64_t> leading_number(std::string_view text) {
-  while (!text.empty() && std::isspace(static_cast<unsigned char>(text.front()))) text.remove_prefix(1);
-  if (text.size() > 1 && text[0] == '+' && text[1] != '-') text.remove_prefix(1);
-  int32_t number = 0;
-  if (std::from_chars(text.data(), text.data() + text.size(), number).ec != std::errc()) return std::nullopt;
-  return static_cast<uint64_t>(int64_t{number});
-}
-
 // Changes the target when the variable exists. False ends the reading of the environment: the variable holds no number.
 bool read_number(const char* variable, uint64_t& target) {
   const char* text = std::getenv(variable);
   if (!text) return true;
-  const auto number = leading_number(text);
-  if (number) target = *number;
+  const auto number = zell::find_leading_number(text);
+  if (number) target = static_cast<uint64_t>(int64_t{*number});  // with its sign
   return number.has_value();
 }
 

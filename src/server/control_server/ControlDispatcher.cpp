@@ -6,13 +6,11 @@
 #include <optional>
 
 #include "foundation/log/Logger.h"
+#include "server/control_server/ReplyTo.h"
+
+using zell::ReplyWithError;
 
 namespace {
-
-DiagnosticMessage refusal(DiagnosticMessage request, std::string error) {
-  request.SetError(std::move(error));
-  return request;
-}
 
 template <typename Handler>
 void remove_first(std::vector<std::shared_ptr<Handler>>& handlers, const std::shared_ptr<Handler>& handler) {
@@ -57,14 +55,16 @@ std::string ControlDispatcher::Reply(const std::string& text, const std::functio
   try {
     request = DiagnosticMessage::FromJson(text);
   } catch (const std::exception& error) {
-    return refusal(DiagnosticMessage("missing"), fmt::format("Failed to parse request: {}", error.what())).ToJson();
+    return ReplyWithError(DiagnosticMessage("missing"), fmt::format("Failed to parse request: {}", error.what()))
+        .ToJson();
   }
   try {
     return reply_to(*request, subscribe).ToJson();
   } catch (const std::exception& error) {
-    return refusal(*request, fmt::format("Exception occurred during message handling: {}", error.what())).ToJson();
+    return ReplyWithError(*request, fmt::format("Exception occurred during message handling: {}", error.what()))
+        .ToJson();
   } catch (...) {
-    return refusal(*request, "Unknown Error").ToJson();
+    return ReplyWithError(*request, "Unknown Error").ToJson();
   }
 }
 
@@ -94,10 +94,10 @@ DiagnosticMessage ControlDispatcher::reply_to(const DiagnosticMessage& request,
   }
   if (type == "SubscribePatchData") {
     ZELL_LOG(console, debug, "Client cannot subscribe to patches because patch streaming is disabled");
-    return refusal(request, "Cannot subscribe to patches because patch streaming is disabled");
+    return ReplyWithError(request, "Cannot subscribe to patches because patch streaming is disabled");
   }
   for (const auto& handler : copy_of(handlers_, mutex_)) {
     if (auto reply = handler->HandleMessage(request)) return *reply;
   }
-  return refusal(request, "Unexpected request");
+  return ReplyWithError(request, "Unexpected request");
 }

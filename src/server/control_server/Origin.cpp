@@ -1,7 +1,8 @@
 #include "server/control_server/Origin.h"
 
-#include <algorithm>
 #include <asio/ip/address_v4.hpp>
+
+#include "foundation/json/LowerCase.h"
 
 namespace {
 
@@ -18,8 +19,7 @@ bool is_local_origin(const std::string& origin) {
   const size_t scheme_end = origin.find("://");
   if (scheme_end == std::string::npos) return false;
 
-  std::string host = origin.substr(scheme_end + 3);
-  std::transform(host.begin(), host.end(), host.begin(), [](unsigned char c) { return std::tolower(c); });
+  std::string host = zell::lower_case(origin.substr(scheme_end + 3));
   const size_t colon = host.find(':', host.rfind(']') == std::string::npos ? 0 : host.rfind(']'));
   if (colon != std::string::npos) {
     if (host.find_first_not_of("0123456789", colon + 1) != std::string::npos) return false;

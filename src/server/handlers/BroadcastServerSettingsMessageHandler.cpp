@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "foundation/log/Logger.h"
-#include "server/handlers/ReplyTo.h"
+#include "server/control_server/ReplyTo.h"
 
 namespace zell {
 namespace {

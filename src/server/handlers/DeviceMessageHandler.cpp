@@ -1,6 +1,6 @@
 #include "server/handlers/DeviceMessageHandler.h"
 
-#include "server/handlers/ReplyTo.h"
+#include "server/control_server/ReplyTo.h"
 
 namespace zell {
 

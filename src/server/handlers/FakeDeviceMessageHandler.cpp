@@ -9,8 +9,9 @@
 #include "cameras/capture/fake/DeviceManager.h"
 #include "cameras/capture/fake/FakeDeviceDescription.h"
 #include "foundation/config/ResourceManager.h"
+#include "foundation/json/LowerCase.h"
 #include "foundation/log/Logger.h"
-#include "server/handlers/ReplyTo.h"
+#include "server/control_server/ReplyTo.h"
 
 namespace zell {
 namespace {
@@ -55,8 +56,7 @@ std::string text_of(ResourceLocation location) {
 }
 
 CaptureDeviceCharacteristics characteristics_of_type(const std::string& camera_type) {
-  std::string lowered = camera_type;
-  std::transform(lowered.begin(), lowered.end(), lowered.begin(), [](unsigned char c) { return std::tolower(c); });
+  const std::string lowered = lower_case(camera_type);
   for (const CameraType& type : camera_types) {
     if (lowered == type.text) return CaptureDeviceCharacteristics::GetDefault(type.kind);
   }

@@ -1,7 +1,7 @@
 #include "server/handlers/RefusalHandlers.h"
 
 #include "foundation/log/Logger.h"
-#include "server/handlers/ReplyTo.h"
+#include "server/control_server/ReplyTo.h"
 
 namespace zell {
 namespace {

@@ -1,7 +1,6 @@
 #include "tracking/model/Model.h"
 
-#include <cctype>
-#include <charconv>
+#include "foundation/json/FromString.h"
 
 namespace zell {
 
@@ -22,12 +21,7 @@ int32_t ModelIdFromArchiveName(const std::string& archive_name) {
   const size_t dot = archive_name.find('.', dash);
   if (dot == std::string::npos) return none;
 
-  const char* text = archive_name.data() + dash + 1;
-  const char* const end = archive_name.data() + dot;
-  while (text != end && std::isspace(static_cast<unsigned char>(*text))) ++text;
-  if (text != end && *text == '+' && end - text > 1 && text[1] != '-') ++text;
-  int32_t id = none;
-  return std::from_chars(text, end, id).ec == std::errc() ? id : none;
+  return find_leading_number(std::string_view(archive_name).substr(dash + 1, dot - dash - 1)).value_or(none);
 }
 
 Model::Model(std::string archive_name, int32_t model_id, std::string name, int32_t camera_count,

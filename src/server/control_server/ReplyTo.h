@@ -1,4 +1,4 @@
-// What the request handlers share.
+// Replies to control requests.
 #pragma once
 
 #include <string>
