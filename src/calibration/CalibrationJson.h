@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "calibration/SerializedCalibration.h"
 #include "foundation/json/JsonValue.h"
 
 namespace zell {
@@ -33,5 +34,9 @@ JsonValue::Array ToJsonArray(const Range& values) {
   for (float value : values) array.emplace_back(static_cast<double>(value));
   return array;
 }
+
+// A camera of the device's calibration block.
+CameraCalibration ReadStoredCamera(const JsonValue::Hash& json);
+JsonValue::Hash WriteStoredCamera(const CameraCalibration& camera);
 
 }  // namespace zell

@@ -12,27 +12,6 @@ using zell::JsonValue;
 
 namespace {
 
-template <size_t count>
-void ReadNumbers(const JsonValue& json, float (&target)[count]) {
-  std::ranges::copy(zell::ReadFloats<count>(json), target);
-}
-
-CameraCalibration ReadCamera(const JsonValue::Hash& json) {
-  CameraCalibration camera{};
-  const JsonValue::Hash& intrinsics = json.at("intrinsics").GetHash();
-  camera.intrinsics.f = intrinsics.at("f").AsFloat();
-  ReadNumbers(intrinsics.at("offset"), camera.intrinsics.offset);
-  ReadNumbers(intrinsics.at("tangential"), camera.intrinsics.tangential);
-  ReadNumbers(intrinsics.at("radial"), camera.intrinsics.radial);
-
-  const JsonValue::Hash& extrinsics = json.at("extrinsics").GetHash();
-  camera.extrinsics.f = extrinsics.at("f").AsFloat();
-  camera.extrinsics.x0 = extrinsics.at("x0").AsFloat();
-  camera.extrinsics.y0 = extrinsics.at("y0").AsFloat();
-  ReadNumbers(extrinsics.at("rotation"), camera.extrinsics.rotation);
-  return camera;
-}
-
 // A date and time in quotes, or a plain number of nanoseconds.
 uint32_t ReadSeconds(const JsonValue& json) {
   if (!json.IsString()) return static_cast<uint32_t>(json.AsUInt64() / 1'000'000'000);
@@ -55,22 +34,10 @@ SerializedCalibration ReadText(std::istream& stream) {
   block.timestamp = ReadSeconds(members.at("timestamp"));
   block.baseline = members.at("baseline").AsFloat();
   block.q2init = members.at("Q2init").AsFloat();
-  block.cameras[0] = ReadCamera(members.at("left").GetHash());
-  block.cameras[1] = ReadCamera(members.at("right").GetHash());
+  block.cameras[0] = zell::ReadStoredCamera(members.at("left").GetHash());
+  block.cameras[1] = zell::ReadStoredCamera(members.at("right").GetHash());
   CalibrationBlockSeal(block);
   return block;
-}
-
-JsonValue WriteCamera(const CameraCalibration& camera) {
-  const auto& [intrinsics, extrinsics] = camera;
-  return JsonValue::Hash{{"intrinsics", JsonValue::Hash{{"f", double{intrinsics.f}},
-                                                        {"offset", zell::ToJsonArray(intrinsics.offset)},
-                                                        {"tangential", zell::ToJsonArray(intrinsics.tangential)},
-                                                        {"radial", zell::ToJsonArray(intrinsics.radial)}}},
-                         {"extrinsics", JsonValue::Hash{{"f", double{extrinsics.f}},
-                                                        {"x0", double{extrinsics.x0}},
-                                                        {"y0", double{extrinsics.y0}},
-                                                        {"rotation", zell::ToJsonArray(extrinsics.rotation)}}}};
 }
 
 }  // namespace
@@ -97,7 +64,7 @@ void WriteCalibrationText(const SerializedCalibration& calibration, std::ostream
                                          {"timestamp", timestamp},
                                          {"baseline", double{calibration.baseline}},
                                          {"Q2init", double{calibration.q2init}},
-                                         {"left", WriteCamera(calibration.cameras[0])},
-                                         {"right", WriteCamera(calibration.cameras[1])}};
+                                         {"left", zell::WriteStoredCamera(calibration.cameras[0])},
+                                         {"right", zell::WriteStoredCamera(calibration.cameras[1])}};
   json.Write(stream, {.escape_slash = false, .indented = true});
 }

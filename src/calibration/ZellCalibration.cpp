@@ -1,5 +1,6 @@
 #include "calibration/ZellCalibration.h"
 
+#include <algorithm>
 #include <cmath>
 #include <stdexcept>
 
@@ -31,37 +32,18 @@ uint8_t ReadVersion(const JsonValue& json) {
   return json.kind() == JsonValue::Kind::Bool ? 0 : static_cast<uint8_t>(json.AsInt64());
 }
 
+// This form has the rotation in the opposite order of the block.
 CameraCalibration ReadCamera(const JsonValue::Hash& json) {
-  const JsonValue::Hash& intrinsics = json.at("intrinsics").GetHash();
-  const JsonValue::Hash& extrinsics = json.at("extrinsics").GetHash();
-  const auto [offset_x, offset_y] = zell::ReadFloats<2>(intrinsics.at("offset"));
-  const auto [t1, t2] = zell::ReadFloats<2>(intrinsics.at("tangential"));
-  const auto [r1, r2, r3, r4, r5, r6] = zell::ReadFloats<6>(intrinsics.at("radial"));
-  const auto [turn_2, turn_1, turn_0] = zell::ReadFloats<3>(extrinsics.at("rotation"));  // reversed against the block
-  return {.intrinsics = {.f = intrinsics.at("f").AsFloat(),
-                         .offset = {offset_x, offset_y},
-                         .tangential = {t1, t2},
-                         .radial = {r1, r2, r3, r4, r5, r6}},
-          .extrinsics = {.f = extrinsics.at("f").AsFloat(),
-                         .x0 = extrinsics.at("x0").AsFloat(),
-                         .y0 = extrinsics.at("y0").AsFloat(),
-                         .rotation = {turn_0, turn_1, turn_2}}};
+  CameraCalibration camera = zell::ReadStoredCamera(json);
+  std::ranges::reverse(camera.extrinsics.rotation);
+  return camera;
 }
 
-JsonValue WriteCamera(const CameraCalibration& camera, cv::Point2f image_offset) {
-  const auto& [intrinsics, extrinsics] = camera;
-  const auto& turn = extrinsics.rotation;
-  return JsonValue::Hash{
-      {"img_offset", WritePoint(image_offset)},
-      {"intrinsics", JsonValue::Hash{{"f", double{intrinsics.f}},
-                                     {"offset", zell::ToJsonArray(intrinsics.offset)},
-                                     {"tangential", zell::ToJsonArray(intrinsics.tangential)},
-                                     {"radial", zell::ToJsonArray(intrinsics.radial)}}},
-      {"extrinsics",
-       JsonValue::Hash{{"f", double{extrinsics.f}},
-                       {"x0", double{extrinsics.x0}},
-                       {"y0", double{extrinsics.y0}},
-                       {"rotation", JsonValue::Array{double{turn[2]}, double{turn[1]}, double{turn[0]}}}}}};
+JsonValue WriteCamera(CameraCalibration camera, cv::Point2f image_offset) {
+  std::ranges::reverse(camera.extrinsics.rotation);
+  JsonValue::Hash json = zell::WriteStoredCamera(camera);
+  json["img_offset"] = WritePoint(image_offset);
+  return json;
 }
 
 // One camera's part of the tensor, 34 values.
