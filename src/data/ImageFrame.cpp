@@ -15,7 +15,6 @@ ImageFrame::ImageFrame(cv::Mat&& image, bool dark, uint8_t image_count, std::vec
       alpha_(std::move(alpha)),
       dark_(dark) {
   if (!image_.isContinuous()) image_ = image_.clone();
-  image.release();
 }
 
 std::vector<uint8_t*> ImageFrame::camera_images() const {

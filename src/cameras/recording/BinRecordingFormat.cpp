@@ -8,11 +8,10 @@
 #include <vector>
 
 #include "cameras/recording/BigEndian.h"
+#include "cameras/recording/IdxImages.h"
 
 namespace kr {
 namespace {
-
-constexpr uint32_t kIdxImages = 0x00000803;  // unsigned bytes in three dimensions
 
 OutputFile open_recording(const std::string& path) try { return OutputFile(path); } catch (const std::system_error&) {
   throw std::runtime_error(fmt::format("Cannot write frame to: {}", path));

@@ -11,7 +11,6 @@
 namespace kr {
 namespace {
 
-constexpr uint32_t kIdxMagic = 0x00000803;  // unsigned bytes in three dimensions
 constexpr uint64_t kHeaderSize = 16;
 
 uint32_t read_count(std::istream& stream) {
@@ -50,7 +49,7 @@ void check_length(uint32_t count, uint32_t rows, uint32_t columns, uint64_t leng
 IdxImages ReadIdxImages(std::istream& stream) {
   std::array<uint8_t, 4> magic{};
   stream.read(reinterpret_cast<char*>(magic.data()), magic.size());
-  if (read_big_endian<uint32_t>(magic.data()) != kIdxMagic) throw std::runtime_error("Unrecognized magic number");
+  if (read_big_endian<uint32_t>(magic.data()) != kIdxImages) throw std::runtime_error("Unrecognized magic number");
   const uint32_t count = read_count(stream);
   const uint32_t rows = read_count(stream);
   const uint32_t columns = read_count(stream);

@@ -7,6 +7,8 @@
 
 namespace kr {
 
+constexpr uint32_t kIdxImages = 0x00000803;  // how the file begins: unsigned bytes in three dimensions
+
 // All images in one piece of memory, as they lie in the file.
 struct IdxImages {
   uint32_t count = 0;

@@ -302,10 +302,11 @@ void broadcast_server::SendHandPoseData(const float* values, size_t count) {
 }
 
 void broadcast_server::SendNotification(const std::string& text, bool is_error) {
+  if (!has(Receivers::All)) return;
   DiagnosticMessage notification("Notification");
   notification.SetPayload(text);
   if (is_error) notification.SetError(text);
-  if (has(Receivers::All)) session()->send_notification(zell::ReplaceInvalidUtf8(notification.ToJson()));
+  session()->send_notification(zell::ReplaceInvalidUtf8(notification.ToJson()));
 }
 
 void broadcast_server::SendFrameMetrics(const kr::TrackingHands& hands) {

@@ -84,8 +84,7 @@ Evaluator::Evaluator(const Model& model, ImageShape image_shape, const StagePara
 }
 
 std::string Evaluator::first_input_identifier(const std::string& class_prefix) const {
-  const TensorDescription description = input().GetInputTensorInfo(class_prefix).front();
-  return make_unique_identifier(description.tensor_class, description.format);
+  return make_unique_identifier(input().GetInputTensorInfo(class_prefix).front());
 }
 
 void Evaluator::set_first_calibration(const std::shared_ptr<const Calibration>& calibration) {
@@ -134,17 +133,14 @@ void Evaluator::bind_images() {
   else
     throw std::runtime_error("Unsupported image tensor format: " + format);
 
-  const auto identifier_of = [](const TensorDescription& description) {
-    return make_unique_identifier(description.tensor_class, description.format);
-  };
   const auto [width, height, channels] = image_shape_;
   if (format.find("var") != std::string::npos) {
     const int32_t depth = copies_images() ? channels : 2;
     const std::vector<int32_t> nhwc = {1, height, width, depth}, nchw = {1, depth, height, width};
-    input().reshapeTensor(identifier_of(descriptions.front()), layout_ == ImageLayout::NHWC ? nhwc : nchw);
+    input().reshapeTensor(make_unique_identifier(descriptions.front()), layout_ == ImageLayout::NHWC ? nhwc : nchw);
   }
   for (const TensorDescription& description : descriptions) {
-    const std::string identifier = identifier_of(description);
+    const std::string identifier = make_unique_identifier(description);
     image_tensors_.push_back(tensor_at(identifier));
     zero(image_tensors_.back()->tensor);
     ZELL_LOG(console, debug, "Set {} tensor. Image tensor: {}", description.name, identifier);
@@ -168,7 +164,7 @@ void Evaluator::zero_state() {
   const ITensorMetadata& first = input().metadata();
   if (stages_.size() >= 2 && manual_updates_.empty()) {
     for (const auto& state : first.GetTensorsByFormat("state_variable", TensorDirection::Input))
-      zero(tensor_at(make_unique_identifier(state.tensor_class, state.format))->tensor);
+      zero(tensor_at(make_unique_identifier(state))->tensor);
     return;
   }
   for (const char* list : {"manual_init", "manual_update"})
@@ -180,7 +176,7 @@ void Evaluator::setInputImageShapeTensor() {
   const auto shapes = metadata.GetTensors("image_input_shape", TensorDirection::Input);
   if (shapes.size() > 1) ZELL_LOG(console, warning, "Multiple tensors matching class {}!", "image_input_shape");
   if (!shapes.empty()) {
-    const auto found = tensors_.find(make_unique_identifier(shapes[0].tensor_class, shapes[0].format));
+    const auto found = tensors_.find(make_unique_identifier(shapes[0]));
     if (found != tensors_.end()) {
       image_shape_tensor_ = found->second;
       return;

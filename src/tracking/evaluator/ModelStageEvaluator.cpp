@@ -86,7 +86,7 @@ Tensor ModelStageEvaluator::first_of_class(const std::string& tensor_class, Tens
   if (list.size() > 1)
     ZELL_LOG(console, warning, "Multiple {} tensors matching class {}!",
              direction == TensorDirection::Input ? "input" : "output", tensor_class);
-  return find(make_unique_identifier(list[0].tensor_class, list[0].format));
+  return find(make_unique_identifier(list[0]));
 }
 
 Tensor ModelStageEvaluator::getInputTensorByClass(const std::string& tensor_class) const {

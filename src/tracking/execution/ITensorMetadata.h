@@ -8,6 +8,8 @@
 #include <string>
 #include <vector>
 
+#include "tracking/execution/Tensor.h"
+
 namespace zell {
 
 enum class TensorDirection : int32_t { Input = 0, Output = 1 };
@@ -18,6 +20,10 @@ struct TensorDescription {
   std::string format;        // how it is laid out or used, like "stereo_nhwc_var"
   TensorDirection direction = TensorDirection::Input;
 };
+
+inline std::string make_unique_identifier(const TensorDescription& description) {
+  return make_unique_identifier(description.tensor_class, description.format);
+}
 
 // Each stage has one, shared by its engine and its evaluator. It never changes once they have it, so any thread may
 // read it. Lists keep the order of the model.

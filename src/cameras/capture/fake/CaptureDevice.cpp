@@ -12,7 +12,7 @@
 #include "cameras/recording/Bin2Capture.h"
 #include "cameras/recording/VideoCapture.h"
 #include "data/ProductIds.h"
-#include "foundation/json/JsonValue.h"
+#include "foundation/config/Config.h"
 #include "foundation/log/Logger.h"
 #include "foundation/paths/Directories.h"
 #include "foundation/system/Clock.h"
@@ -38,10 +38,7 @@ std::unique_ptr<IVideoCapture> open_video(const FakeDeviceDescription& descripti
 
 // A switch of the server's settings file; off when there is none.
 bool read_switch(const char* key) {
-  std::ifstream file = OpenHandTrackerConfig();
-  JsonValue settings;
-  JsonValue::Read(file, settings);
-  return settings.Get(key).AsBool();
+  return Config(GetHandTrackerConfigPath()).Get(key, false);
 }
 
 // When something is due that was recorded `microseconds` after its predecessor. Never more than a second later: the
@@ -239,17 +236,14 @@ bool CaptureDevice::mixes_dark_frames() const {
 }
 
 SelectionAttributes CaptureDevice::getSelectionAttributes() {
-  SelectionAttributes attributes;
+  SelectionAttributes attributes = zell::CaptureDevice::getSelectionAttributes();
   attributes.frameRate.supported = {30, 45, 60, 90, 120};
   attributes.frameRate.selected = get_fps();
   const bool subtraction = mixes_dark_frames();
   attributes.frameSubtraction.supported = subtraction ? std::vector{false, true} : std::vector{false};
   attributes.frameSubtraction.selected = subtraction && read_switch("frame_subtraction");
-  const Size camera = get_camera_resolution();
-  attributes.resolution.supported = {{camera.width, camera.height}};
-  attributes.resolution.selected = attributes.resolution.supported.front();
-  attributes.cameraCount.supported = {get_camera_count()};
-  attributes.cameraCount.selected = attributes.cameraCount.supported.front();
+  attributes.resolution.supported = {*attributes.resolution.selected};
+  attributes.cameraCount.supported = {*attributes.cameraCount.selected};
   return attributes;
 }
 

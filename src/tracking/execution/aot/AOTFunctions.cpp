@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <vector>
 
-#include "foundation/json/JsonValue.h"
+#include "foundation/config/Config.h"
 #include "foundation/log/Logger.h"
 #include "foundation/paths/Directories.h"
 
@@ -15,11 +15,7 @@ namespace {
 
 int32_t choose_thread_count(std::optional<int32_t> of_model) {
   ZELL_LOG(console, debug, "The thread count from the metadata is {}", of_model.value_or(-1));
-  auto file = OpenHandTrackerConfig();
-  JsonValue settings;
-  JsonValue::Read(file, settings);
-  const JsonValue* setting = settings.Find("num_model_cpu_threads");
-  return setting ? setting->AsInt32() : of_model.value_or(2);
+  return Config(GetHandTrackerConfigPath()).Get("num_model_cpu_threads", of_model.value_or(2));
 }
 
 bool check_result(int32_t status, const char* name) {

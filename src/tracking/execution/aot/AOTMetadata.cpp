@@ -58,7 +58,7 @@ bool AOTMetadata::UsesModelDefault(const std::string& tensor_class) const {
 std::string AOTMetadata::GetUniqueIdentifier(const std::string& name) const {
   const auto found = std::find_if(descriptions_.begin(), descriptions_.end(),
                                   [&](const TensorDescription& tensor) { return tensor.name == name; });
-  return found == descriptions_.end() ? name : make_unique_identifier(found->tensor_class, found->format);
+  return found == descriptions_.end() ? name : make_unique_identifier(*found);
 }
 
 }  // namespace zell::aot

@@ -204,7 +204,7 @@ bool TFLiteExecutionEngine::lay_out() {
 void TFLiteExecutionEngine::index_passthrough_tensors(const ITensorMetadata& metadata, TensorMap& tensors) const {
   const auto inputs = metadata.GetTensorDescriptions(TensorDirection::Input);
   for (const TensorDescription& output : metadata.GetTensorDescriptions(TensorDirection::Output)) {
-    const std::string output_key = make_unique_identifier(output.tensor_class, output.format);
+    const std::string output_key = make_unique_identifier(output);
     if (tensors.count(output_key)) continue;
     const auto input = std::find_if(inputs.begin(), inputs.end(),
                                     [&](const TensorDescription& candidate) { return candidate.name == output.name; });
@@ -212,7 +212,7 @@ void TFLiteExecutionEngine::index_passthrough_tensors(const ITensorMetadata& met
       ZELL_LOG(console, warning, "[tflite] No passthrough tensor found for unallocated output tensor: {}", output_key);
       continue;
     }
-    const std::string input_key = make_unique_identifier(input->tensor_class, input->format);
+    const std::string input_key = make_unique_identifier(*input);
     ZELL_LOG(console, debug, "[tflite] Indexing output {} to input {}", output_key, input_key);
     const auto shared = tensors.at(input_key);
     tensors.emplace(output_key, shared);
