@@ -121,13 +121,15 @@ Coefficients FitWithoutPole(const std::vector<Sample>& samples) {
 float RationalSet::Scale(float squared_radius) const {
   const auto& k = coefficients;
   const float x = std::min(squared_radius, limit);
-  return (1 + x * (k[0] + x * (k[1] + x * k[2]))) / (1 + x * (k[3] + x * (k[4] + x * k[5])));
+  const float scale = (1 + x * (k[0] + x * (k[1] + x * k[2]))) / (1 + x * (k[3] + x * (k[4] + x * k[5])));
+  return to_stereographic ? scale * 2 / (1 + std::sqrt(1 + x * scale * scale)) : scale;
 }
 
 float RationalSet::RadiusBefore(float mapped, float guess) const {
   const float last_radius = std::sqrt(limit), last_scale = Scale(limit);
   if (mapped >= last_radius * last_scale) return mapped / last_scale;
 
+  if (to_stereographic) mapped = 4 * mapped / (4 - mapped * mapped);  // Newton works on the plane
   // Newton's method, kept between the radii that are known to lie on either side.
   constexpr int most_steps = 20;
   constexpr double precision = 1e-6;
@@ -150,15 +152,15 @@ std::optional<RationalSet> Fit(const std::array<float, 6>& radial, Mode mode) {
   const double usable_radius = UsableRadius(given);
   if (usable_radius == 0) return std::nullopt;
 
-  std::vector<Sample> samples =
-      SampleMapping(usable_radius, [&](double sensor) { return PlaneToStereographic(Map(given, sensor)); });
+  if (mode == Mode::SensorToStereographic)
+    return RationalSet{radial, static_cast<float>(usable_radius * usable_radius), true};
+  std::vector<Sample> samples;
   if (mode == Mode::PlaneToSensor) {
     samples = SampleMapping(usable_radius, [&](double sensor) { return Map(given, sensor); });
     Invert(samples);
   } else if (mode == Mode::StereographicToSensor) {
-    // Inverts the fitted mapping, not the given one, so that a pixel comes back to where it was.
-    const Coefficients forward = FitWithoutPole(samples);
-    samples = SampleMapping(usable_radius, [&](double sensor) { return Map(forward, sensor); });
+    samples =
+        SampleMapping(usable_radius, [&](double sensor) { return PlaneToStereographic(Map(given, sensor)); });
     Invert(samples);
   }
 

@@ -11,6 +11,7 @@ namespace CalibInversion {
 struct RationalSet {
   std::array<float, 6> coefficients = {};
   float limit = 0;
+  bool to_stereographic = false;
 
   float Scale(float squared_radius) const;
   // The radius that the set takes to `mapped`. `guess` should lie near it.

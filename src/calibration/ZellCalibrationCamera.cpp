@@ -58,7 +58,7 @@ void ZellCalibration::Camera::FitInverse() {
     return;
   }
   // A lens without distortion: the plain stereographic mapping, fitted, and its exact inverse.
-  sensor_to_stereographic = {{0.4407f, 0.02229f, 0.00006825f, 0.6877f, 0.07742f, 0.001012f}, 36};
+  sensor_to_stereographic = {{}, 36, true};
   reported = {{}, 36};
   stereographic_to_sensor = {{0, 0, 0, -0.25f, 0, 0}, 3.99f};
 }

@@ -10,8 +10,16 @@ namespace {
 
 constexpr const char* tool_version = "1.0.0";
 
-void check_connection() try { kr::SynchronousDiagnosticConnection server; } catch (...) {
-  fmt::print("Warning: Unable to connect to Kestrover Tracking Service, some features have been disabled.\n");
+bool server_answers() try {
+  kr::SynchronousDiagnosticConnection server;
+  return true;
+} catch (...) {
+  return false;
+}
+
+void check_connection() {
+  if (!server_answers())
+    fmt::print("Warning: Unable to connect to Kestrover Tracking Service, some features have been disabled.\n");
 }
 
 void add_play(CLI::App& application, PlayOptions& options) {
@@ -50,11 +58,12 @@ int run(int argument_count, char** arguments) {
 }  // namespace
 
 int main(int argument_count, char** arguments) {
-  check_connection();
   try {
-    return run(argument_count, arguments);
+    check_connection();
+    const int status = run(argument_count, arguments);
+    return std::fflush(stdout) == 0 ? status : 1;
   } catch (const std::exception& error) {
-    fmt::print("Error occurred: {}\nExiting.\n", error.what());
+    std::fputs(fmt::format("Error occurred: {}\nExiting.\n", error.what()).c_str(), stdout);
     return 1;
   }
 }

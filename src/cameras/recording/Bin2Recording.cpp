@@ -76,10 +76,9 @@ void Bin2Recording::check_images() const {
   std::exception_ptr damage;
 
   const auto check_some = [&] {
-    GrayJpegDecoder decoder;
     size_t image = 0;
     try {
-      while ((image = next++) < image_ends_.size()) decoder.check(jpeg(image), frame_width, image_height());
+      while ((image = next++) < image_ends_.size()) GrayJpegDecoder().check(jpeg(image), frame_width, image_height());
     } catch (const std::exception&) {
       next = image_ends_.size();  // the images before this one are all in work already
       const std::lock_guard lock(mutex);

@@ -37,7 +37,7 @@ class AnnouncedSizeCheck {
       if (missing_.back() != kEndless) --missing_.back();
       const cbor_decoder_result result =
           cbor_stream_decode(sample_.data() + position_, sample_.size() - position_, &callbacks, this);
-      if (result.status != CBOR_DECODER_FINISHED || announced_ > sample_.size()) refuse_sample(position_);
+      if (result.status != CBOR_DECODER_FINISHED || announced_ > sample_.size() || ++items_ > 100'000) refuse_sample(position_);
       position_ += result.read;
       while (!missing_.empty() && missing_.back() == 0) missing_.pop_back();
     }
@@ -57,6 +57,7 @@ class AnnouncedSizeCheck {
   std::span<const uint8_t> sample_;
   size_t position_ = 0;
   uint64_t announced_ = 0;
+  uint64_t items_ = 0;
   std::vector<uint64_t> missing_{1};  // how many items each open container still waits for, the innermost last
 };
 

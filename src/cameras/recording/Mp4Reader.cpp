@@ -114,7 +114,7 @@ bool Mp4Track::enter_next_chunk() {
     ++run_;
   }
   left_in_chunk_ = samples_per_chunk_;
-  return true;
+  return left_in_chunk_ != 0;
 }
 
 bool Mp4Track::read_next(std::vector<uint8_t>& sample) {

@@ -50,14 +50,15 @@ std::string_view styled_text(Buffer& buffer, double value, FloatingStyle style) 
   }
   if (style.notation == std::chars_format::fixed && std::abs(value) >= too_long_in_fixed_notation) return {};
   const auto result =
-      std::to_chars(buffer.data(), buffer.data() + buffer.size() - 1, value, style.notation, style.precision);
+      std::to_chars(buffer.data(), buffer.data() + buffer.size() - 2, value, style.notation, style.precision);
   if (result.ec != std::errc()) return {};
   char* end = result.ptr;
-  if (style.precision == 0) {  // to_chars leaves the point out
+  if (style.precision == 0) {  // to_chars leaves the point out, and JSON wants a digit behind it
     char* point = std::find(buffer.data(), end, 'e');
-    std::copy_backward(point, end, end + 1);
+    std::copy_backward(point, end, end + 2);
     *point = '.';
-    ++end;
+    point[1] = '0';
+    end += 2;
   }
   return {buffer.data(), static_cast<size_t>(end - buffer.data())};
 }

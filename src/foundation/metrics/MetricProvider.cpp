@@ -11,7 +11,8 @@ namespace {
 
 struct Registry {
   std::mutex mutex;
-  std::map<std::string, MetricProvider*, std::less<>> providers;  // guarded by mutex
+  // Guarded by mutex. Of several with one name the oldest is reported.
+  std::multimap<std::string, MetricProvider*, std::less<>> providers;
 };
 
 Registry& registry() {
@@ -31,8 +32,7 @@ MetricProvider::MetricProvider(std::string name, std::string display_name)
 MetricProvider::~MetricProvider() {
   auto& [mutex, providers] = registry();
   const std::lock_guard lock(mutex);
-  const auto listed = providers.find(name_);
-  if (listed != providers.end() && listed->second == this) providers.erase(listed);
+  std::erase_if(providers, [this](const auto& entry) { return entry.second == this; });
 }
 
 void MetricProvider::Add(const std::string& name, std::unique_ptr<kr::Metric> metric) {
@@ -62,7 +62,8 @@ std::vector<std::string> MetricProvider::Names() {
   auto& [mutex, providers] = registry();
   const std::lock_guard lock(mutex);
   std::vector<std::string> names;
-  for (const auto& [name, provider] : providers) names.push_back(name);
+  for (const auto& [name, provider] : providers)
+    if (names.empty() || names.back() != name) names.push_back(name);
   return names;
 }
 
@@ -71,8 +72,8 @@ bool MetricProvider::Report(std::string_view name) {
   {
     auto& [mutex, providers] = registry();
     const std::lock_guard lock(mutex);
-    const auto found = providers.find(name);
-    if (found == providers.end()) return false;
+    const auto found = providers.lower_bound(name);
+    if (found == providers.end() || found->first != name) return false;
     lines = found->second->Lines();
   }
   for (const auto& line : lines) ZELL_LOG(stats, info, "{}", line);

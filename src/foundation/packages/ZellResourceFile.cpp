@@ -40,7 +40,7 @@ void write_payload(const ZellResource& resource, zell::IOutputStream& stream) {
   if (resource.encryption == ZellResource::EncryptionAes256Cfb)
     output = std::make_unique<zell::AESEncryptionStream>(std::move(output), resource.key.data());
 
-  int64_t copied = -1;
+  int64_t copied = static_cast<int64_t>(resource.size) + 1;
   const auto result = CopyStream(*output, *source, copied);
   if (result == zell::StreamCopyResult::CopyWriteError)
     throw std::runtime_error("Failed to write the resource " + resource.GetIdentity());

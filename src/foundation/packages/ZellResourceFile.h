@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "foundation/packages/ZellResource.h"
-#include "foundation/serialization/SerialTraits.h"
+#include "foundation/serialization/DescribeRecord.h"
 
 inline constexpr char ResourcePackageSignature[] = "\x89QTD\x0D\x0A\x1A";
 

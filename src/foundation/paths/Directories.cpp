@@ -26,7 +26,6 @@ UserDirectory& user_directory() {
 }
 
 bool make_directory(const fs::path& directory) {
-  if (fs::is_directory(directory)) return true;
   std::error_code error;
   fs::create_directories(directory, error);
   return fs::is_directory(directory, error);

@@ -142,6 +142,7 @@ void IArchiveZellSerial::read_descriptor(const descriptor& type, void* object, u
 void IArchiveZellSerial::read_sequence(IArrayAppender& sequence) {
   const auto word = read_value<uint32_t>();
   const uint32_t count = word & ~elements_have_lengths;
+  require(count);
   sequence.reserve(count);
   for (uint32_t i = 0; i < count; ++i) {
     const uint64_t length = word & elements_have_lengths ? read_varint() : 0;

@@ -19,8 +19,8 @@ int64_t InputStreamAdapter::read(char* buffer, size_t count) {
 int64_t InputStreamAdapter::skip(size_t count) {
   if (has_error()) return -1;
   // A file can be positioned behind its end, which would count bytes that are not there.
-  const int64_t left = available();
-  count = std::min(count, left < 0 ? max_count : static_cast<size_t>(left));
+  const int64_t left = std::max<int64_t>(available(), 0);
+  count = std::min(count, static_cast<size_t>(left));
   // After a read that met the end, seekg() would turn the end into an error.
   if (count == 0) return 0;
   stream_->seekg(static_cast<std::streamoff>(count), std::ios::cur);

@@ -17,7 +17,10 @@
 
 namespace {
 
-using Endpoint = websocketpp::server<websocketpp::config::asio>;
+struct Settings : websocketpp::config::asio {
+  static const size_t connection_read_buffer_size = 2048;
+};
+using Endpoint = websocketpp::server<Settings>;
 using websocketpp::connection_hdl;
 using websocketpp::frame::opcode::value;
 
@@ -94,7 +97,6 @@ broadcast_server::Session::Session(ControlDispatcher& dispatcher, Counts& counts
   endpoint_.clear_access_channels(websocketpp::log::alevel::all);
   endpoint_.set_access_channels(websocketpp::log::alevel::fail);
   endpoint_.clear_error_channels(websocketpp::log::elevel::all);
-  endpoint_.set_error_channels(websocketpp::log::elevel::warn);
   endpoint_.init_asio();
   endpoint_.set_reuse_addr(true);
   endpoint_.set_max_message_size(largest_request);
@@ -236,9 +238,16 @@ void broadcast_server::Session::send_telemetry(Receivers receivers, value opcode
   posted_telemetry_ += size;
   asio::post(endpoint_.get_io_service(), [this, receivers, opcode, frame = std::move(frame)] {
     posted_telemetry_ -= frame.size();
+    // Prepared once: all receivers share its bytes, also while they wait to be written.
+    const auto message = std::make_shared<Endpoint::message_ptr::element_type>(nullptr, opcode, frame.size());
+    message->append_payload(frame);
+    message->set_header(websocketpp::frame::prepare_header(
+        websocketpp::frame::basic_header(opcode, frame.size(), true, false),
+        websocketpp::frame::extended_header(frame.size())));
+    message->set_prepared(true);
     for (const connection_hdl& handle : handles(receivers)) {
       const auto peer = connection(handle);
-      if (peer && peer->get_buffered_amount() <= most_telemetry_waiting) send(handle, frame, opcode);
+      if (peer && peer->get_buffered_amount() <= most_telemetry_waiting) peer->send(message);
     }
   });
 }

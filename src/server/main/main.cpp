@@ -22,6 +22,7 @@ int main(int, char** argv) {
   zell::PrepareProcess();
   std::signal(SIGINT, signal_handler);
   std::signal(SIGTERM, signal_handler);
+  std::signal(SIGPIPE, SIG_IGN);  // who reads our output may go away
   ZELL_LOG(console, info, "Starting {} Version: {}.{} - {}", argv[0], zell::software_version, zell::build_number,
            zell::build_id);
   try {

@@ -66,7 +66,7 @@ void WebsocketppClient::Connection::read_settings() {
 
 void WebsocketppClient::Connection::attempt() {
   websocketpp::lib::error_code error;
-  const Endpoint::connection_ptr connection = endpoint.get_connection("ws://" + ip + ":" + port, error);
+  const Endpoint::connection_ptr connection = endpoint.get_connection("ws://" + (ip.find(':') == std::string::npos ? ip : "[" + ip + "]") + ":" + port, error);
   if (error) {
     if (!address_reported) ZELL_LOG(console, error, "ControlPanel get connection error: {}", error.message());
     address_reported = true;

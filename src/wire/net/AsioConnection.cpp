@@ -15,6 +15,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr size_t kBytesPerCall = 65536;
+constexpr int kFramesPerTurn = 64;
 constexpr int kWritesPerTurn = 16;              // then the other connections get their turn
 constexpr size_t kMaximumReplyBytes = 1 << 20;  // unread replies; beyond them no more requests are answered
 constexpr auto kLongestTimeout = 24h * 365;
@@ -54,6 +55,14 @@ struct AsioConnection::Link {
     if (outgoing.replyBytes() > kMaximumReplyBytes) return true;
     waits_for_replies = false;
     return false;
+  }
+
+  // Ends all writing unless the frame has been written after all.
+  bool give_up(const std::shared_future<bool>& written) {
+    std::lock_guard turn(writing);
+    if (is_ready(written)) return false;
+    outgoing.close();
+    return true;
   }
 
   void close() {
@@ -233,9 +242,10 @@ void AsioConnection::bytes_read(const LinkPointer& link, const std::error_code& 
 void AsioConnection::deliver_frames(const LinkPointer& link) {
   if (!is_alive(link)) return;
   bool more = true;
+  int turn = 0;
   try {
     link->delivering = true;
-    while (more && !link->replies_pile_up()) {
+    for (turn = 0; more && turn < kFramesPerTurn && !link->replies_pile_up(); ++turn) {
       const auto frame = link->incoming.next();
       if (frame) dispatchReceived(*frame);
       if (!is_alive(link)) return;
@@ -247,7 +257,8 @@ void AsioConnection::deliver_frames(const LinkPointer& link) {
     return disconnect(link);
   }
   write(link);
-  if (!more && is_alive(link)) read(link);
+  if (!more && is_alive(link)) return read(link);
+  if (turn == kFramesPerTurn) post([self = self(), link] { self->deliver_frames(link); });
 }
 
 // --- Writing
@@ -302,11 +313,9 @@ bool AsioConnection::implSendTimed(const FrameHeader& header, const DataView& pa
   const LinkPointer link = current_link();
   const std::shared_future<bool> written = enqueue_awaited(link, header, payload);
   if (!written.valid()) return false;
-  if (!context_->wait(written, deadline)) {
-    post([self = self(), link, written] {
-      if (!is_ready(written)) self->disconnect(link);
-    });
-    context_->wait(written);
+  // The deadline holds also while the I/O thread is busy; it closes the socket as soon as it can.
+  if (!context_->wait(written, deadline) && link->give_up(written)) {
+    post([self = self(), link] { self->disconnect(link); });
   }
   return written.get();
 }

@@ -1,7 +1,6 @@
 #include "wire/net/Server.h"
 
 #include <exception>
-#include <ranges>
 
 #include "wire/net/Connection.h"
 
@@ -39,7 +38,8 @@ void Server::stop() {
     } catch (...) {
       failure = std::current_exception();
     }
-    for (const auto& connection : std::vector(connections_) | std::views::reverse) connection->close();
+    const std::vector open(connections_.rbegin(), connections_.rend());
+    for (const auto& connection : open) connection->close();
     connections_.clear();
     if (failure) std::rethrow_exception(failure);
   });

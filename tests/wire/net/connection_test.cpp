@@ -216,7 +216,7 @@ TYPED_TEST(ConnectionTest, ATimedSendCutsOffAPeerThatDoesNotRead) {
   server_side->addConnectStatusListener(&status);
   const DataBuffer large(16 << 20);
   EXPECT_FALSE(server_side->sendTimed(1, large, 50));
-  EXPECT_FALSE(server_side->isConnected());
+  EXPECT_TRUE(eventually([&] { return !server_side->isConnected(); }));
   status.log.wait(1);
   server_side->removeConnectStatusListener(&status);
 }

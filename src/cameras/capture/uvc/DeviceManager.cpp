@@ -87,6 +87,7 @@ void DeviceManager::remove_device(uint32_t id) {
   const auto found = devices_.find(id);
   if (found == devices_.end()) return;
   last_reference = std::move(found->second.device);
+  dropped_.push_back(found->second.camera);
   devices_.erase(found);
 }
 
@@ -98,7 +99,10 @@ bool DeviceManager::reboot_device(uint32_t id) {
   {
     std::lock_guard lock(mutex_);
     rebooting_[serial_number] = id;
-    devices_.erase(id);
+    if (const auto found = devices_.find(id); found != devices_.end()) {
+      dropped_.push_back(found->second.camera);
+      devices_.erase(found);
+    }
   }
   if (on_device_change) on_device_change();
   return true;
@@ -134,8 +138,12 @@ void DeviceManager::update_devices() {
 bool DeviceManager::forget_vanished(const std::vector<camuvc::Camera>& attached) {
   std::vector<std::shared_ptr<CaptureDevice>> vanished;  // released after the lock
   std::lock_guard lock(mutex_);
+  const auto is_attached = [&](const auto& camera) {
+    return std::find(attached.begin(), attached.end(), camera) != attached.end();
+  };
+  std::erase_if(dropped_, [&](const auto& camera) { return !is_attached(camera); });
   std::erase_if(devices_, [&](auto& entry) {
-    if (std::find(attached.begin(), attached.end(), entry.second.camera) != attached.end()) return false;
+    if (is_attached(entry.second.camera)) return false;
     vanished.push_back(std::move(entry.second.device));
     return true;
   });
@@ -148,6 +156,7 @@ bool DeviceManager::add_device(const camuvc::Camera& camera) {
   if (!kind) return false;
   {
     std::lock_guard lock(mutex_);
+    if (std::find(dropped_.begin(), dropped_.end(), camera) != dropped_.end()) return false;
     for (const auto& [id, attached] : devices_)
       if (attached.camera == camera) return false;
   }

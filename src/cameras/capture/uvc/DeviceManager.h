@@ -55,6 +55,7 @@ class DeviceManager : public CaptureDeviceManager {
   bool initialised_ = false;
   bool cameras_changed_ = false;
   std::map<uint32_t, Attached> devices_;
+  std::vector<camuvc::Camera> dropped_;  // removed, but not unplugged yet: not to be touched again
   std::map<std::string, uint32_t> rebooting_;  // serial number to the id that the device gets back
 
   std::jthread thread_;

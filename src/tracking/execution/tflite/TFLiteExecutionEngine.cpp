@@ -176,6 +176,11 @@ void TFLiteExecutionEngine::create_user_backed_buffer(Binding& binding, TensorMa
 void TFLiteExecutionEngine::bind(const Binding& binding) const {
   TfLiteTensor& tensor = *tensor_of(binding);
   if (keeps_own_memory(tensor)) return;
+  // A state is read while the network runs: its new value stays with the library and is copied after the run.
+  const bool is_state = !binding.is_input && std::any_of(bindings_.begin(), bindings_.end(), [&](const Binding& other) {
+    return other.is_input && other.buffer == binding.buffer;
+  });
+  if (is_state) return;
   tensor.allocation_type = kTfLiteCustom;
   tensor.data.raw = static_cast<char*>(binding.buffer->tensor.data);
 }
@@ -187,13 +192,13 @@ void TFLiteExecutionEngine::resize_input(const Binding& binding, const std::vect
     throw std::runtime_error("Could not resize input tensor " + binding.identifier);
 }
 
-// Lets the library plan its memory. False when a tensor has outgrown its buffer. Some operators, LSTM among them, then
+// Lets the library plan its memory. False when a tensor no longer fits its buffer. Some operators, LSTM among them, then
 // move their state inputs to memory of the library, so every tensor is bound again.
 bool TFLiteExecutionEngine::lay_out() {
   laid_out_ = TfLiteInterpreterAllocateTensors(interpreter_.get()) == kTfLiteOk &&
               std::all_of(bindings_.begin(), bindings_.end(), [this](const Binding& binding) {
                 const TfLiteTensor& tensor = *tensor_of(binding);
-                return keeps_own_memory(tensor) || tensor.bytes <= binding.buffer->tensor.byte_size();
+                return keeps_own_memory(tensor) || tensor.bytes == binding.buffer->tensor.byte_size();
               });
   if (laid_out_)
     for (const Binding& binding : bindings_) bind(binding);

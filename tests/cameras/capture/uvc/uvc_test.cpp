@@ -13,7 +13,7 @@ namespace {
 // What is plugged in, shared with the back end that the manager owns.
 struct Bus {
   std::mutex mutex;
-  std::vector<camuvc::Camera> cameras;  // the path doubles as serial number
+  std::vector<camuvc::Camera> cameras;  // the path is the serial number; '@' and a socket may follow
   std::function<void()> on_change;
   std::string broken;  // path of a camera that cannot be made
 
@@ -23,6 +23,8 @@ struct Bus {
     if (on_change) on_change();
   }
 };
+
+std::string serial_number_of(const camuvc::Camera& camera) { return camera.path.substr(0, camera.path.find('@')); }
 
 class BusBackend : public camuvc::Backend {
  public:
@@ -35,12 +37,12 @@ class BusBackend : public camuvc::Backend {
     std::lock_guard lock(bus_.mutex);
     bus_.on_change = std::move(callback);
   }
-  std::string serial_number(const camuvc::Camera& camera) override { return camera.path; }
+  std::string serial_number(const camuvc::Camera& camera) override { return serial_number_of(camera); }
   std::shared_ptr<CaptureDevice> make_device(const camuvc::Camera& camera,
                                              const CaptureDeviceCharacteristics&) override {
     std::lock_guard lock(bus_.mutex);
     if (camera.path == bus_.broken) throw std::runtime_error("broken");
-    return std::make_shared<StubUvcDevice>(camera.path);
+    return std::make_shared<StubUvcDevice>(serial_number_of(camera));
   }
 
  private:
@@ -111,7 +113,7 @@ TEST_F(UvcDevices, KeepTheirIdsAcrossAReboot) {
   EXPECT_EQ(changes_, 2);
   EXPECT_EQ(manager_->get_device_ids(), Ids({2}));
 
-  bus_.plug({controller_, module_});
+  bus_.plug({controller_, {module_.vendor_id, module_.product_id, "module@2"}});
   wait_for_changes(3);
   EXPECT_EQ(manager_->get_device_ids(), Ids({1, 2}));
   EXPECT_NE(manager_->get_device(1), module);

@@ -190,7 +190,7 @@ TEST(TFLiteExecutionEngine, DoesNotRunWhenAnOutputHasOutgrownItsBuffer) {
   ASSERT_TRUE(engine && engine->invoke());
   EXPECT_FALSE(engine->reshape_tensor("in", {1, 5000}, tensors));
   EXPECT_FALSE(engine->invoke());
-  EXPECT_TRUE(engine->reshape_tensor("in", {1, 1}, tensors));
+  EXPECT_TRUE(engine->reshape_tensor("in", {1, 2}, tensors));
   EXPECT_TRUE(engine->invoke());
 }
 
