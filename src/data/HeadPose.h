@@ -1,0 +1,9 @@
+#pragma once
+
+#include "data/ZellRecords.h"
+
+namespace zell {
+
+using HeadPose = ZellHeadPoseEvent;
+
+}  // namespace zell

@@ -1,0 +1,172 @@
+// Tracks the hands that one camera device sees.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <opencv2/core/mat.hpp>
+#include <optional>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "calibration/Calibration.h"
+#include "calibration/UndistortionTable.h"
+#include "cameras/capture/CaptureDevice.h"
+#include "data/CameraOrientation.h"
+#include "data/FiducialData.h"
+#include "data/HandRecords.h"
+#include "data/HeadPose.h"
+#include "data/MaskConfig.h"
+#include "data/Matrix4f.h"
+#include "data/TrackingMode.h"
+#include "foundation/config/Config.h"
+#include "foundation/system/UIThreadRegistry.h"
+#include "foundation/threads/Mutex.h"
+#include "tracking/model/Model.h"
+#include "tracking/runner/Recorder.h"
+#include "tracking/runner/RecordingSettings.h"
+
+namespace zell {
+
+struct FrameInfo;
+
+namespace tracking_runner {
+class Message;
+enum class MessageType : int32_t;
+}  // namespace tracking_runner
+
+// Reads the device's frames on one thread and its motion sensors on another, from `start` until the device closes,
+// fails too often or the runner is destroyed. It idles until a Start message comes. Everybody else steers it with
+// messages and the operations below, which any thread may call; none of them waits for a frame.
+class TrackingRunner {
+ public:
+  class Listener;
+  class ResourceCreator;
+
+  // One of the models that run side by side in multi-model mode.
+  struct MultiModelEntry {
+    uint32_t device_id = 0;         // under which its results are reported
+    uint32_t source_device_id = 0;  // the device whose frames it gets
+    std::string archive_name;
+    std::optional<bool> bone_length_correction;
+  };
+
+  // What the device said of itself when the runner was made.
+  struct DeviceDescription {
+    std::string model;
+    std::string serial;    // "UNKNOWN" without one
+    std::string firmware;  // "UNKNOWN" without one
+    Size resolution;       // of one camera
+    uint8_t camera_count = 0;
+    std::optional<uint8_t> usb_speed;
+  };
+
+  // The space in which a report gives its poses, and the ways out of it.
+  struct PoseContext {
+    std::shared_ptr<const Calibration> calibration;  // null when the device has none
+    std::array<Matrix4f, 2> origin_transforms;       // to each CoordinateOrigin
+    Matrix4f device_transform;
+    std::string device_model;
+    TrackingMode tracking_mode;
+  };
+
+  // The listener must outlive the runner. Throws what the device or the creator throws.
+  TrackingRunner(Config& config, Listener& listener, uint32_t device_id, std::shared_ptr<CaptureDevice> capture_device,
+                 CameraOrientation orientation, const MaskConfig& mask, UIThreadRegistry& registry,
+                 const std::shared_ptr<ResourceCreator>& creator);
+  ~TrackingRunner();  // waits for the frame in work, and for a model change to end
+  TrackingRunner(const TrackingRunner&) = delete;
+  TrackingRunner& operator=(const TrackingRunner&) = delete;
+
+  void start();  // once; throws std::runtime_error the second time
+  void postMessage(std::shared_ptr<tracking_runner::Message> message);
+
+  // The runner's present state. These never wait for the device or the hand tracker.
+  const DeviceDescription& device() const;
+  bool is_tracking() const;
+  TrackingMode tracking_mode() const;
+  CameraOrientation camera_orientation() const;
+  MaskConfig image_mask() const;
+  bool images_on() const;
+  bool auto_exposure_enabled() const;
+  std::optional<std::string> status_message() const;       // why the runner has given up
+  std::shared_ptr<const Calibration> calibration() const;  // the one in use; null when the device never had one
+  std::vector<std::string> getRequestedHints() const;
+  std::vector<std::string> getActiveHints() const;
+  std::vector<Model> getModelInfo() const;  // the running model; empty before the first one
+
+  // Camera settings. Requests reach the device a little later, and of several only the last; what is given back is a
+  // quarter of a second old at most.
+  double getGain() const;
+  bool setGain(double gain);
+  std::optional<int64_t> getExposure() const;  // nanoseconds
+  bool setExposure(int64_t exposure, bool force);
+  std::optional<int64_t> getPulseWidth() const;  // nanoseconds
+  bool setPulseWidth(int64_t pulse_width);
+  std::optional<double> getFPS() const;
+  bool setFPS(double fps);  // false when the device does not offer the rate
+
+  // Asked of the device itself. The transforms throw std::runtime_error for a device that takes none.
+  bool setDeviceTransform(const Matrix4f& transform, int32_t origin);
+  bool unsetDeviceTransform();
+  bool setImmersed(bool immersed);
+  std::shared_ptr<const Calibration> getCalibration() const;
+  float getDeviceFrameRate() const;
+
+  std::pair<float, float> getHandConfidences() const;  // left, right
+  // May build the model anew. Throws std::runtime_error in multi-model mode.
+  void setClassifierThresholds(float init, float kill);
+  // Tracks with the models of this archive from now on. Always true; an archive that can't be used leaves the running
+  // model in place.
+  bool setModel(const std::string& archive_name);
+  // Builds all models before it returns. Throws std::runtime_error when one can't be used.
+  void enableMultiModelMode(const std::vector<MultiModelEntry>& entries);
+  void disableMultiModelMode();
+
+  bool isRecording() const;
+  // Throws std::runtime_error when a recording runs already or the files can't be made. It first waits until the files
+  // of a recording that ended by itself are closed; who holds a lock takes and destroys that one before.
+  void startRecording(const RecordingSettings& settings, bool pause_tracking);
+  std::unique_ptr<Recorder> takeEndedRecorder();  // null when there is none
+  // Ends the recording. Its files are closed by `stop` or the destructor of the result, which may take seconds: call
+  // them without a lock. Throws std::runtime_error without a recording.
+  std::unique_ptr<Recorder> takeRecorder();
+  std::vector<RecordingInfo> stopRecording() { return takeRecorder()->stop(); }
+};
+
+// Called from the threads of every runner at once, without a lock of the runner that its operations would need. What is
+// reported about frames holds up the next frame, so these return soon. Nothing here may destroy the runner or wait for
+// somebody who does. Images, pointers and copies may be kept.
+class TrackingRunner::Listener {
+ public:
+  // The message type tells what changed: Exit, Stop and Start the runner itself, Reload the model, the others the
+  // setting of that name. Exit is a runner's last report.
+  virtual void onStatusChanged(uint32_t device_id, tracking_runner::MessageType reason, TrackingRunner& runner) = 0;
+  virtual void onTrackingFrame(uint32_t device_id, const kr::TrackingHands& hands, const PoseContext& context,
+                               float frame_rate) = 0;
+  virtual void onIMU(uint32_t device_id, const ZellIMUEvent& sample, TrackingRunner& runner) = 0;
+  // The image shares its pixels with the frame.
+  virtual void onImage(uint32_t device_id, const FrameInfo& info, const cv::Mat& image,
+                       const std::shared_ptr<const UndistortionTables>& undistortion, TrackingRunner& runner) = 0;
+  // Frames stopped coming, though the device is open; and the first frame at all or after that.
+  virtual void onDeviceFailure(uint32_t device_id, TrackingRunner& runner) = 0;
+  virtual void onDeviceRecovered(uint32_t device_id, TrackingRunner& runner) = 0;
+  virtual void onTrackingModeChanged(uint32_t device_id, TrackingMode mode, TrackingRunner& runner) = 0;
+  // A frame failed with an exception; the next one is tried.
+  virtual void onTrackingLoopFailed(uint32_t device_id, const std::shared_ptr<CaptureDevice>& device,
+                                    TrackingRunner& runner) = 0;
+  virtual void onDeviceInfoChanged() = 0;  // multi-model mode began or ended
+  virtual void onFiducials(uint32_t device_id, const std::vector<kr::fiducial::Data>& detections,
+                           const PoseContext& context) = 0;
+  virtual void onHeadPose(uint32_t device_id, const HeadPose& pose, const PoseContext& context) = 0;
+  virtual void onDeviceTemperature(uint32_t device_id, const std::vector<float>& temperatures) = 0;
+  // Frames or motion samples are missing for too long. Once per runner.
+  virtual void onBrokenDeviceDetected(uint32_t device_id) = 0;
+  virtual ~Listener() = default;
+};
+
+}  // namespace zell
