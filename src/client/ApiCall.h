@@ -1,0 +1,98 @@
+// The frame around exported functions: checks the handle, traces the call and turns exceptions into results.
+#pragma once
+
+#include <exception>
+#include <source_location>
+
+#include "client/ApiCallTrace.h"
+#include "client/ApiException.h"
+#include "client/ZellConnection.h"
+
+namespace zell {
+
+// Logs "Internal error, exception: " with its text.
+void LogInternalError(const char* function, const std::exception& error,
+                      const std::source_location& where = std::source_location::current());
+
+// Runs the body of an exported function without a tracer. An exception is logged and gives `failed`.
+//
+//   return Unthrown(__func__, int64_t{0}, [] { return ZellClockNow(); });
+template <typename Result, typename Body>
+Result Unthrown(const char* function, Result failed, Body body,
+                const std::source_location& where = std::source_location::current()) {
+  try {
+    return body();
+  } catch (const std::exception& error) {
+    LogInternalError(function, error, where);
+    return failed;
+  }
+}
+template <typename Body>
+void Unthrown(const char* function, Body body, const std::source_location& where = std::source_location::current()) {
+  try {
+    body();
+  } catch (const std::exception& error) {
+    LogInternalError(function, error, where);
+  }
+}
+
+// The result of the work, or that of the exception it ends with; nothing is logged.
+template <typename Work>
+eZellResult Guarded(Work work) {
+  try {
+    return work();
+  } catch (const api_exception& failure) {
+    return failure.result();
+  } catch (const std::exception&) {
+    return eZellResult_InternalError;
+  }
+}
+
+// A traced function whose exceptions, also those with a result of their own, are logged and give
+// eZellResult_InternalError. The work takes no argument.
+template <typename Work>
+eZellResult PlainCall(const char* function, Work work,
+                      const std::source_location& where = std::source_location::current()) {
+  return Unthrown(function, eZellResult_InternalError, [&] {
+    ApiCallTrace trace(function, where);
+    return trace.Return(work(), where);
+  }, where);
+}
+
+// A traced function of a connection. `arguments` says whether the other arguments will do; if not, or for a null handle,
+// the result is eZellResult_InvalidArgument. The work takes the connection, which lives until it returns.
+//
+//   eZellResult ZellGetConnectionInfo(ZellConnectionHandle handle, ZellConnectionInfo* info) {
+//     return PlainCall(__func__, handle, info != nullptr, [&](zell::ZellConnection& connection) { ... });
+//   }
+template <typename Work>
+eZellResult PlainCall(const char* function, ZellConnectionHandle handle, bool arguments, Work work,
+                      const std::source_location& where = std::source_location::current()) {
+  return PlainCall(function, [&]() -> eZellResult {
+    if (!handle || !arguments) return eZellResult_InvalidArgument;
+    const std::shared_ptr<ZellConnection> connection = handle->connection;
+    return connection ? work(*connection) : eZellResult_NotConnected;
+  }, where);
+}
+
+// The same, but an exception gives its own result and nothing is logged.
+template <typename Work>
+eZellResult GuardedCall(const char* function, ZellConnectionHandle handle, bool arguments, Work work,
+                        const std::source_location& where = std::source_location::current()) {
+  return PlainCall(function, handle, arguments,
+                   [&](ZellConnection& connection) { return Guarded([&] { return work(connection); }); }, where);
+}
+
+// A traced function of a connection that returns nothing. Without a connection it does nothing.
+template <typename Work>
+void VoidCall(const char* function, ZellConnectionHandle handle, Work work,
+              const std::source_location& where = std::source_location::current()) {
+  Unthrown(function, [&] {
+    ApiCallTrace trace(function, where);
+    const std::shared_ptr<ZellConnection> connection = handle ? handle->connection : nullptr;
+    if (connection) work(*connection);
+    trace.Return(where);
+  }, where);
+}
+
+}  // namespace zell
