@@ -3,6 +3,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
+#include <utility>
 #include <vector>
 
 namespace vek::net {
@@ -19,5 +21,19 @@ struct DataView {
   DataView(const void* bytes, size_t count) : data(static_cast<const uint8_t*>(bytes)), size(count) {}
   DataView(const DataBuffer& buffer) : DataView(buffer.data(), buffer.size()) {}
 };
+
+// Bytes that several holders share and nobody changes any more.
+struct SharedData {
+  std::shared_ptr<const uint8_t> bytes;  // keeps alive whatever they belong to
+  size_t size = 0;
+
+  operator DataView() const { return {bytes.get(), size}; }
+};
+
+// The bytes of `data`, which `owner` keeps alive.
+template <class Owner>
+SharedData share(std::shared_ptr<Owner> owner, const DataView& data) {
+  return {{std::move(owner), data.data}, data.size};
+}
 
 }  // namespace vek::net
