@@ -21,6 +21,7 @@ function(zell_import_library target header library)
   target_link_libraries(${target} INTERFACE ${${target}_LIBRARY})
 endfunction()
 
+zell_import_library(apriltag apriltag/apriltag.h apriltag)
 zell_import_library(zstd zstd.h zstd)
 zell_import_library(cbor cbor.h cbor)
 zell_import_library(tensorflowlite_c tensorflow/lite/c/c_api.h tensorflowlite_c)
