@@ -6,6 +6,7 @@ namespace zell {
 inline constexpr char software_version[] = "6.2.0";
 inline constexpr int build_number = 0;
 inline constexpr char build_id[] = "c98d293a";
+inline constexpr char protocol_version[] = "3.1.0";  // between the server and its applications
 
 inline constexpr char default_server_address[] = "127.0.0.1";
 

@@ -290,6 +290,16 @@ bool AsioConnection::implSend(const FrameHeader& header, const DataView& payload
   return enqueue(current_link(), {.bytes = buffers_->makeFrameBuffer(header, payload), .reply = header.isReply()});
 }
 
+bool AsioConnection::implSendShared(const FrameHeader& header, const SharedData& payload) {
+  if (!connected_) return false;
+  return enqueue(current_link(),
+                 {.bytes = buffers_->makeFrameBuffer(header, {}), .borrowed = payload, .owner = payload.bytes});
+}
+
+size_t AsioConnection::unsentBytes() const {
+  return connected_ ? current_link()->outgoing.unsentBytes() : 0;
+}
+
 bool AsioConnection::implSendBlocking(const FrameHeader& header, const DataView& payload) {
   if (!connected_) return false;
   const LinkPointer link = current_link();

@@ -23,6 +23,7 @@ class AsioConnection : public Connection {
   bool isConnected() const override { return connected_; }
   // What was sent on the I/O thread before is still written as far as the socket takes it at once.
   void close() override;
+  size_t unsentBytes() const override;
   void handleConnected() override;  // begins to read
 
  protected:
@@ -42,6 +43,7 @@ class AsioConnection : public Connection {
   int descriptor();  // of the socket, -1 when there is none
 
   bool implSend(const FrameHeader& header, const DataView& payload) override;
+  bool implSendShared(const FrameHeader& header, const SharedData& payload) override;
   bool implSendBlocking(const FrameHeader& header, const DataView& payload) override;
   bool implSendTimed(const FrameHeader& header, const DataView& payload, int64_t timeout_ms) override;
   void post(std::function<void()> task) override;

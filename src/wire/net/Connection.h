@@ -59,10 +59,14 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   // All sends answer false when not connected and for a payload above FrameHeader::kMaximumPayload.
   bool send(uint16_t type, const DataView& payload, uint8_t id = 0);  // queues the frame
+  // As send, without copying the payload: it is kept alive until it is written.
+  bool sendShared(uint16_t type, const SharedData& payload);
   // True once the frame is written whole. On the I/O thread it holds up every connection there until the peer reads.
   bool sendBlocking(uint16_t type, const DataView& payload, uint8_t id = 0);
   // As sendBlocking, but closes the connection when the frame is not written in time. Throws on the I/O thread.
   bool sendTimed(uint16_t type, const DataView& payload, int64_t timeout_ms, uint8_t id = 0);
+
+  virtual size_t unsentBytes() const = 0;  // queued, and not yet taken by the peer or the system
 
   // The reply is empty when the request could not be completed. Never wait for it on the I/O thread.
   std::future<DataBuffer> request(uint16_t type, const DataView& payload);
@@ -78,6 +82,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   // The transport's part.
   virtual bool implSend(const FrameHeader& header, const DataView& payload) = 0;
+  virtual bool implSendShared(const FrameHeader& header, const SharedData& payload) = 0;
   virtual bool implSendBlocking(const FrameHeader& header, const DataView& payload) = 0;
   virtual bool implSendTimed(const FrameHeader& header, const DataView& payload, int64_t timeout_ms) = 0;
   virtual void post(std::function<void()> task) = 0;  // queues it on the I/O thread

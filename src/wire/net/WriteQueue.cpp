@@ -12,6 +12,7 @@ WriteQueue::Added WriteQueue::push(OutgoingFrame frame) {
   std::lock_guard lock(mutex_);
   if (!open_) return Added::kRefused;
   if (frame.reply) reply_bytes_ += frame.bytes.capacity();
+  queued_bytes_ += frame.size();
   frames_.push_back(std::move(frame));
   return frames_.size() == 1 ? Added::kFirst : Added::kBehindOthers;
 }
@@ -45,7 +46,7 @@ void WriteQueue::written(size_t bytes) {
   std::lock_guard lock(mutex_);
   written_of_first_ += bytes;
   while (!frames_.empty()) {
-    const size_t size = frames_.front().bytes.size + frames_.front().borrowed.size;
+    const size_t size = frames_.front().size();
     if (written_of_first_ < size) return;
     written_of_first_ -= size;
     drop_front(true);
@@ -55,9 +56,15 @@ void WriteQueue::written(size_t bytes) {
 void WriteQueue::drop_front(bool outcome) {
   OutgoingFrame& frame = frames_.front();
   if (frame.reply) reply_bytes_ -= frame.bytes.capacity();
+  queued_bytes_ -= frame.size();
   std::optional<std::promise<bool>> sender = std::move(frame.outcome);
   frames_.pop_front();
   if (sender) sender->set_value(outcome);
+}
+
+size_t WriteQueue::unsentBytes() const {
+  std::lock_guard lock(mutex_);
+  return queued_bytes_ - written_of_first_;
 }
 
 size_t WriteQueue::replyBytes() const {

@@ -14,10 +14,13 @@
 namespace vek::net {
 
 struct OutgoingFrame {
-  PooledBuffer bytes = {};                         // the frame, or its header alone when the payload is borrowed
-  DataView borrowed = {};                          // payload of a sender that waits for the outcome
+  PooledBuffer bytes = {};  // the frame, or its header alone when the payload is borrowed
+  DataView borrowed = {};   // payload of `owner`, or of a sender that waits for the outcome
+  std::shared_ptr<const void> owner = {};
   bool reply = false;                              // counts in replyBytes()
   std::optional<std::promise<bool>> outcome = {};  // true once the whole frame is written
+
+  size_t size() const { return bytes.size + borrowed.size; }
 };
 
 // Any thread adds frames; one at a time takes them out. Frames leave whole and in order. Closing the queue answers
@@ -33,6 +36,7 @@ class WriteQueue {
   std::vector<iovec>& gather(size_t limit);
   void written(size_t bytes);
 
+  size_t unsentBytes() const;
   size_t replyBytes() const;  // memory held by replies that the peer has not taken yet
 
  private:
@@ -41,6 +45,7 @@ class WriteQueue {
   std::vector<iovec> gathered_;  // used by the writing thread only
   mutable std::mutex mutex_;     // guards the members below
   std::deque<OutgoingFrame> frames_;
+  size_t queued_bytes_ = 0;  // of frames_
   size_t written_of_first_ = 0;
   size_t reply_bytes_ = 0;
   bool open_ = true;

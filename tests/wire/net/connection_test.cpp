@@ -109,6 +109,27 @@ TYPED_TEST(ConnectionTest, RequestsEndWhenTheReplyDoesNotCome) {
   this->host.client(0)->removeRequestObserver(3);  // the request may still be on its way
 }
 
+TYPED_TEST(ConnectionTest, SharedPayloadsLiveUntilTheyAreWritten) {
+  for (const bool reads : {true, false}) {
+    auto peer = this->rawPeer();
+    const auto server_side = this->host.client(reads ? 0 : 1);
+    auto payload = std::make_shared<const DataBuffer>(32 << 20, 'x');
+    const std::weak_ptr<const DataBuffer> watched = payload;
+    EXPECT_TRUE(server_side->sendShared(2, share(payload, *payload)));
+    payload.reset();
+    EXPECT_FALSE(watched.expired());
+    EXPECT_GT(server_side->unsentBytes(), 0u);
+    if (reads) {
+      DataBuffer frame(8 + (32 << 20));
+      asio::read(peer, asio::buffer(frame));
+      EXPECT_EQ(frame.back(), 'x');
+    } else {
+      server_side->close();
+    }
+    EXPECT_TRUE(eventually([&] { return watched.expired() && server_side->unsentBytes() == 0; }));
+  }
+}
+
 TYPED_TEST(ConnectionTest, RefusesPayloadsThatThePeerWouldNotTake) {
   const auto client = this->connectedClient();
   const DataBuffer too_long(FrameHeader::kMaximumPayload + 1);
