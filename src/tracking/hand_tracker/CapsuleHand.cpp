@@ -1,0 +1,160 @@
+#include "tracking/hand_tracker/CapsuleHand.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "foundation/serialization/DescribeRecord.h"
+#include "geometry/Rotations.h"
+
+namespace zell {
+
+using Eigen::Matrix3d;
+using Eigen::Vector3d;
+using Eigen::Vector4d;
+
+namespace {
+
+// Keeps a NaN.
+Vector4d clamp_each(Vector4d values, const Vector4d& lower, const Vector4d& upper) {
+  for (int i = 0; i < 4; ++i) values[i] = std::clamp(values[i], lower[i], upper[i]);
+  return values;
+}
+
+}  // namespace
+
+const descriptor& CapsuleHand::GetDescriptor() {
+  static const descriptor fields{
+      field(&CapsuleHand::translation),   field(&CapsuleHand::rotation),
+      field(&CapsuleHand::scale),         field(&CapsuleHand::finger_length_divisor),
+      field(&CapsuleHand::radius_factor), field(&CapsuleHand::finger_params),
+      field(&CapsuleHand::arm_params),    hook<&CapsuleHand::rebuild>(),
+  };
+  return fields;
+}
+
+void CapsuleHand::reset() {
+  scale = radius_factor = finger_length_divisor = 1;
+  translation.setZero();
+  rotation.setIdentity();
+  set_default_finger_params();
+}
+
+void CapsuleHand::set_default_finger_params() {
+  arm_params.setZero();
+  for (int finger = 0; finger < finger_count; ++finger) finger_params[finger] = finger_geometry(finger).rest;
+  rebuild();
+}
+
+void CapsuleHand::rebuild() {
+  OrthonormalizeRotation(rotation);
+  for (int finger = 0; finger < finger_count; ++finger) place_finger(finger);
+  place_thumb_base();
+  place_palm();
+  place_forearm();
+}
+
+void CapsuleHand::place_finger(int finger) {
+  const FingerGeometry& geometry = finger_geometry(finger);
+  const FingerParams& params = finger_params[finger];
+  const auto [lower, upper] = spread_range(finger, params);
+  const double spread = lower + params[Spread] * (upper - lower);
+  const Vector3d spread_forward =
+      std::cos(spread) * geometry.forward + std::sin(spread) * geometry.forward.cross(geometry.up);
+  const double cosine = std::cos(params[Flex]), sine = std::sin(params[Flex]);
+
+  Vector3d lengths = geometry.lengths * (scale / finger_length_divisor);
+  if (finger == 0) lengths[0] = scale * geometry.lengths[0];
+  fingers[finger].build_finger_chain(
+      finger_base_world(finger), rotation * (cosine * spread_forward - sine * geometry.up),
+      rotation * (sine * spread_forward + cosine * geometry.up), lengths,
+      Vector3d::Constant(scale * radius_factor * geometry.radius), params[Curl1], params[Curl2]);
+}
+
+void CapsuleHand::place_thumb_base() {
+  const HandModelConstants& constants = hand_model_constants();
+  const auto& [metacarpal, proximal, distal] = fingers[0].segment;
+  const double size = scale * radius_factor;
+  thumb_base.radius = size * finger_geometry(0).radius;
+  thumb_base.place(proximal.start, to_world(constants.thumb_base_anchor) - proximal.start,
+                   size * constants.thumb_base_end_radius - thumb_base.radius);
+
+  thumb_link.radius = size * constants.thumb_link_radius;
+  const Vector3d start = proximal.start - constants.thumb_link_start_fraction * metacarpal.axis;
+  thumb_link.place(start, to_world(constants.thumb_link_anchor) - start);
+}
+
+void CapsuleHand::place_palm() {
+  const HandModelConstants& constants = hand_model_constants();
+  const double size = scale * radius_factor;
+  palm.radius = size * constants.palm_radius;
+  palm.centre = translation;
+  palm.axis_u = scale * rotation.col(0);
+  palm.axis_v = scale * rotation.col(2);
+  palm.vertex = constants.palm_vertices;
+
+  palm_heel.radius = size * constants.palm_heel_radius;
+  const Vector3d heel = to_world(constants.palm_heel_start);
+  palm_heel.place(heel, to_world(constants.palm_heel_end) - heel);
+
+  palm_slab.radius = size * constants.palm_radius;
+  palm_slab.place(to_world(constants.palm_slab_centre), rotation * (scale * constants.palm_slab_half_a),
+                  rotation * (scale * constants.palm_slab_half_b));
+}
+
+void CapsuleHand::place_forearm() {
+  const HandModelConstants& constants = hand_model_constants();
+  const double cosine = std::cos(arm_params[1]);
+  const Vector3d direction(std::sin(arm_params[1]), -std::sin(arm_params[0]) * cosine,
+                           -std::cos(arm_params[0]) * cosine);
+  // The wrist bends halfway.
+  const Vector3d anchor = constants.wrist_point - 20 * DirectionHalfway(constants.forward, direction).normalized();
+  const Vector3d across = (constants.side - constants.side.dot(direction) * direction).normalized();
+
+  const Vector3d half_a = rotation * (9 * scale * across), half_b = rotation * (125 * scale * direction);
+  forearm_slab.radius = 20.5 * scale * radius_factor;
+  forearm_slab.place(to_world(anchor) - half_b, half_a, half_b);
+
+  const Vector3d side = half_a.normalized(), back = -half_b.normalized();
+  const Vector3d bend = std::cos(arm_params[3]) * side + std::sin(arm_params[3]) * back.cross(side);
+  forearm_capsule.radius = 39 * scale;
+  forearm_capsule.place(forearm_elbow_end(),
+                        260 * scale * (std::cos(arm_params[2]) * back + std::sin(arm_params[2]) * bend));
+}
+
+void CapsuleHand::set_arm_direction(const Vector3d& direction, bool rebuild_forearm) {
+  const Vector3d local = rotation.transpose() * direction.normalized();
+  arm_params[0] = std::atan2(-local.y(), -local.z());
+  arm_params[1] = std::atan2(local.x(), std::hypot(local.y(), local.z()));
+  arm_params = clamp_arm_params(arm_params);
+  if (rebuild_forearm) place_forearm();
+}
+
+Vector4d CapsuleHand::clamp_arm_params(const Vector4d& params) {
+  return clamp_each(params, hand_model_constants().arm_lower, hand_model_constants().arm_upper);
+}
+
+FingerParams CapsuleHand::clamp_finger_params(int finger, const FingerParams& params) {
+  return clamp_each(params, finger_geometry(finger).lower, finger_geometry(finger).upper);
+}
+
+Vector3d CapsuleHand::metacarpal_base(int finger) const {
+  return fingers[finger].segment[0].start - metacarpal_length(finger) * finger_forward_world(finger);
+}
+
+std::pair<double, double> CapsuleHand::spread_range(int finger, const FingerParams& params) {
+  const double flex = params[Flex];
+  if (finger == 0) return {std::max(-0.5, 0.062685 + 0.870426 * flex - 1.20647 * flex * flex), 0.5};
+  const bool is_inner = finger == 2 || finger == 3, is_little = finger == 4;
+  const double freedom = 1 - 0.4 * (is_inner ? params[Curl1] + flex : flex);
+  if (freedom < 0.2) return {is_little ? -0.1 : -0.06, 0.06};
+  const double part = std::min(freedom, 1.0);
+  return {(is_little ? -0.5 : -0.3) * part, 0.3 * part};
+}
+
+bool CapsuleHand::finger_extended(int finger, double limit) const {
+  const double curl = finger_params[finger][Curl1], flex = finger_params[finger][Flex];
+  if (finger == 0) return std::pow(curl - 1.48, 2) + std::pow(flex - 1.37, 2) > 4.16 - limit;
+  return !(1.25 * curl + 0.91 * flex > limit);
+}
+
+}  // namespace zell
