@@ -5,7 +5,7 @@
 #include <deque>
 
 // The straight line that fits the latest 32 pairs best. One thread at a time uses it.
-class ZellClockRebaser {
+struct ZellClockRebaser {
  public:
   void Update(int64_t source, int64_t target);
   // Before the first pair it divides by 1000, which takes nanoseconds to microseconds.

@@ -26,7 +26,7 @@ void Interpolate(const ZellTrackingEvent& earlier, const ZellTrackingEvent& late
 }  // namespace
 
 void DeviceFrameStore::Frame::Read(const Message::Frame& message) {
-  hands.assign(message.hands_size(), ZellHand{});
+  hands.resize(message.hands_size());
   event.hand_count = message.hands_size();
   event.hands = hands.data();
   event.statistics = &statistics;

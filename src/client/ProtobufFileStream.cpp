@@ -27,11 +27,12 @@ bool ProtobufFileInputStream::ReadRecord(MessageLite& message) {
   uint32_t first = 0;
   if (!input.ReadVarint32(&first)) return false;
   if (first <= 2) {
-    return first == marker() && message.MergePartialFromCodedStream(&input) && input.LastTagWas(0);
+    return first == marker() && message.MergePartialFromCodedStream(&input) &&
+           (input.LastTagWas(0) || input.ConsumedEntireMessage());
   }
   if (first > INT32_MAX) return false;
   const CodedInputStream::Limit limit = input.PushLimit(static_cast<int>(first));
-  const bool read = message.MergePartialFromCodedStream(&input) && input.ConsumedEntireMessage();
+  const bool read = message.MergePartialFromCodedStream(&input) && input.BytesUntilLimit() == 0;
   input.PopLimit(limit);
   return read;
 }
