@@ -6,10 +6,9 @@
 #include <asio/read.hpp>
 #include <asio/use_future.hpp>
 #include <asio/write.hpp>
-#include <condition_variable>
 #include <filesystem>
-#include <mutex>
 
+#include "foundation/threads/Mutex.h"
 #include "wire/net/LocalAsioServer.h"
 #include "wire/net/TCPAsioServer.h"
 
@@ -33,6 +32,7 @@ struct Tcp {
   static Protocol::endpoint endpoint(uint16_t port) { return {asio::ip::address_v4::loopback(), port}; }
   static Protocol::endpoint address() { return endpoint(24681); }
   static Protocol::endpoint bareAddress() { return endpoint(24682); }
+  static void removeBareAddress() {}
   static void prepare(Protocol::socket& socket) { socket.set_option(Protocol::no_delay(true)); }
 };
 
@@ -45,31 +45,32 @@ struct Unix {
   static std::string address() {
     return (std::filesystem::temp_directory_path() / ("zell_bench." + std::to_string(getpid()))).string();
   }
-  static Protocol::endpoint bareAddress() {
-    std::filesystem::remove(address() + ".bare");
-    return address() + ".bare";
-  }
+  static Protocol::endpoint bareAddress() { return address() + ".bare"; }
+  static void removeBareAddress() { std::filesystem::remove(address() + ".bare"); }
   static void prepare(Protocol::socket&) {}
 };
 
 // Counts the turns of one side, for another thread that waits for the last one.
 class Countdown {
  public:
-  void start(int64_t turns) { left_ = turns; }
+  void start(int64_t turns) {
+    const zell::MutexLock lock(mutex_);
+    left_ = turns;
+  }
   bool next() {  // false after the last turn
-    std::lock_guard lock(mutex_);
+    const zell::MutexLock lock(mutex_);
     if (--left_ == 0) changed_.notify_all();
     return left_ > 0;
   }
   void wait() {
-    std::unique_lock lock(mutex_);
-    changed_.wait(lock, [this] { return left_ == 0; });
+    zell::MutexLock lock(mutex_);
+    changed_.wait(lock, [this]() ZELL_REQUIRES(mutex_) { return left_ == 0; });
   }
 
  private:
-  std::mutex mutex_;
-  std::condition_variable changed_;
-  int64_t left_ = 0;
+  zell::Mutex mutex_;
+  zell::Condition changed_;
+  int64_t left_ ZELL_GUARDED_BY(mutex_) = 0;
 };
 
 // --- vek::net
@@ -206,6 +207,7 @@ struct Bare {
       clients.push_back(std::make_unique<BareEnd<Transport>>(std::move(socket), largest));
       servers.push_back(std::make_unique<BareEnd<Transport>>(acceptor.accept(), largest));
     }
+    Transport::removeBareAddress();
   }
   ~Bare() {
     server_io.stop();

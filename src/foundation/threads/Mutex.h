@@ -28,6 +28,7 @@ class ZELL_CAPABILITY("mutex") Mutex {
 class ZELL_SCOPED_CAPABILITY MutexLock {
  public:
   explicit MutexLock(Mutex& mutex) ZELL_ACQUIRE(mutex) : lock_(mutex) {}
+  MutexLock(Mutex& mutex, std::adopt_lock_t adopt) ZELL_REQUIRES(mutex) : lock_(mutex, adopt) {}  // after try_lock()
   ~MutexLock() ZELL_RELEASE() {}
 
   void lock() ZELL_ACQUIRE() { lock_.lock(); }

@@ -15,8 +15,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr size_t kBytesPerCall = 65536;
-constexpr int kFramesPerTurn = 64;
-constexpr int kWritesPerTurn = 16;              // then the other connections get their turn
+constexpr int kFramesPerTurn = 64;  // then the other connections get their turn
+constexpr int kWritesPerTurn = 16;
 constexpr size_t kMaximumReplyBytes = 1 << 20;  // unread replies; beyond them no more requests are answered
 constexpr auto kLongestTimeout = 24h * 365;
 
@@ -26,15 +26,17 @@ bool is_ready(const std::shared_future<bool>& result) {
 
 }  // namespace
 
-// The I/O thread alone uses a link, but for what serves writing.
 struct AsioConnection::Link {
   Link(Socket open_socket, std::shared_ptr<BufferPools> pools)
       : socket(std::move(open_socket)), incoming(std::move(pools)) {}
 
+  bool has_ended() const { return stage == Stage::kEnded; }
+  bool is_established() const { return stage == Stage::kEstablished; }
+
   enum class Progress { kAllWritten, kMoreToWrite, kFailed };
   // Writes what the socket takes at once, on any thread. It goes around asio, whose sockets belong to one thread.
-  Progress write_some() {
-    std::lock_guard turn(writing);
+  Progress write_some() ZELL_EXCLUDES(writing) {
+    const zell::MutexLock turn(writing);
     for (int i = 0; i < kWritesPerTurn; ++i) {
       auto& pieces = outgoing.gather(kBytesPerCall);
       if (pieces.empty()) return Progress::kAllWritten;
@@ -49,50 +51,62 @@ struct AsioConnection::Link {
   }
 
   // Whether the peer has to take replies before it may ask for more; write() then goes on with the delivery.
-  bool replies_pile_up() {
+  bool must_hold_requests() {
     // Set before the look at the queue: another thread that writes the last reply either is seen there or sees it.
-    waits_for_replies = true;
+    holds_requests = true;
     if (outgoing.replyBytes() > kMaximumReplyBytes) return true;
-    waits_for_replies = false;
+    holds_requests = false;
     return false;
   }
 
   // Ends all writing unless the frame has been written after all.
-  bool give_up(const std::shared_future<bool>& written) {
-    std::lock_guard turn(writing);
+  bool give_up(const std::shared_future<bool>& written) ZELL_EXCLUDES(writing) {
+    const zell::MutexLock turn(writing);
     if (is_ready(written)) return false;
     outgoing.close();
     return true;
   }
 
-  void close() {
-    std::lock_guard turn(writing);  // nobody may still write these frames, nor to a descriptor that is reused
+  void end() ZELL_EXCLUDES(writing) {
+    stage = Stage::kEnded;
+    const zell::MutexLock turn(writing);  // nobody may still write these frames, nor to a descriptor that is reused
     outgoing.close();
     std::error_code ignored;  // the descriptor is gone in any case
     socket.close(ignored);
   }
 
+  // The I/O thread alone uses these.
   Socket socket;
   FrameReader incoming;
-  WriteQueue outgoing;
-  std::mutex writing;           // held by whoever writes
-  int descriptor = -1;          // of the socket; set before the connection counts as established
   bool delivering = false;      // frames are handed out; what that sends is written together afterwards
   bool waits_for_room = false;  // the socket's buffer is full, a completion will go on writing
-  std::atomic<bool> waits_for_replies{false};
+
+  // Any thread reads these.
+  enum class Stage { kConnecting, kEstablished, kEnded };
+  std::atomic<Stage> stage{Stage::kConnecting};
+  std::atomic<bool> holds_requests{false};  // frames wait to be handed out until the peer has taken its replies
+  WriteQueue outgoing;                      // open for as long as the connection counts as connected
+  zell::Mutex writing;                      // held by whoever writes
+  int descriptor = -1;                      // of the socket; set before the link is established
 };
 
 void AsioConnection::takeSocket(Socket open_socket) {
   if (!open_socket.is_open()) return;
-  link_ = std::make_shared<Link>(std::move(open_socket), buffers_);
-  link_->descriptor = link_->socket.native_handle();
-  socketConnected(link_->socket);
-  connected_ = established_ = true;
+  const auto link = std::make_shared<Link>(std::move(open_socket), buffers_);
+  set_link(link);
+  establish(link);
+}
+
+void AsioConnection::establish(const LinkPointer& link) {
+  socketConnected(link->socket);
+  link->descriptor = link->socket.native_handle();
+  link->stage = Link::Stage::kEstablished;
 }
 
 AsioConnection::~AsioConnection() {
   // Pending reads, writes and connects hold the connection: an open one gets here only when it never began to read.
-  if (connected_) context_->run([this] { disconnect(link_); });
+  const LinkPointer link = current_link();
+  if (link && !link->has_ended()) context_->run([&] { disconnect(link); });
   destroyExecutors();
 }
 
@@ -101,13 +115,23 @@ std::shared_ptr<AsioConnection> AsioConnection::self() {
 }
 
 AsioConnection::LinkPointer AsioConnection::current_link() const {
-  std::lock_guard lock(link_mutex_);
+  const zell::MutexLock lock(link_mutex_);
   return link_;
 }
 
 void AsioConnection::set_link(LinkPointer link) {
-  std::lock_guard lock(link_mutex_);
+  const zell::MutexLock lock(link_mutex_);
   link_.swap(link);
+}
+
+bool AsioConnection::isConnected() const {
+  const LinkPointer link = current_link();
+  return link && link->outgoing.isOpen();
+}
+
+bool AsioConnection::isEstablished() const {
+  const LinkPointer link = current_link();
+  return link && link->is_established();
 }
 
 void AsioConnection::post(std::function<void()> task) {
@@ -121,17 +145,20 @@ bool AsioConnection::runOnIoThread(std::function<bool()> task) {
 }
 
 int AsioConnection::descriptor() {
-  return context_->run([this] { return connected_ && link_->socket.is_open() ? link_->socket.native_handle() : -1; });
+  return context_->run([link = current_link()] {
+    return link && link->socket.is_open() ? link->socket.native_handle() : -1;
+  });
 }
 
 // --- Connecting
 
 AsioConnection::LinkPointer AsioConnection::open_link() {
-  if (connected_ || context_->isStopping()) return nullptr;
+  if (isConnected() || context_->isStopping()) return nullptr;
+  if (const LinkPointer given_up = current_link()) disconnect(given_up);
   context_->connectionOpened(weak_from_this());
-  set_link(std::make_shared<Link>(Socket(context_->ioContext()), buffers_));
-  connected_ = true;
-  return link_;
+  const auto link = std::make_shared<Link>(Socket(context_->ioContext()), buffers_);
+  set_link(link);
+  return link;
 }
 
 bool AsioConnection::connectTo(const Endpoint& endpoint) {
@@ -168,7 +195,7 @@ bool AsioConnection::connect_here(const Endpoint& endpoint) {
 }
 
 bool AsioConnection::finish_connect(const LinkPointer& link, const std::error_code& error) {
-  if (!is_alive(link)) return false;
+  if (link->has_ended()) return false;
   if (error) {
     const bool was_open = link->socket.is_open();
     end(link);
@@ -176,9 +203,7 @@ bool AsioConnection::finish_connect(const LinkPointer& link, const std::error_co
     handleConnectFailed();
     return false;
   }
-  socketConnected(link->socket);
-  link->descriptor = link->socket.native_handle();
-  established_ = true;
+  establish(link);
   handleConnected();
   write(link);  // frames sent while the connect was under way
   return true;
@@ -186,7 +211,7 @@ bool AsioConnection::finish_connect(const LinkPointer& link, const std::error_co
 
 void AsioConnection::handleConnected() {
   context_->connectionOpened(weak_from_this());
-  const LinkPointer link = link_;
+  const LinkPointer link = current_link();
   try {
     Connection::handleConnected();
   } catch (...) {
@@ -198,23 +223,23 @@ void AsioConnection::handleConnected() {
 // --- Ending
 
 void AsioConnection::close() {
-  if (!connected_) return;
-  runOnIoThread([this, link = current_link()] {
-    if (is_alive(link) && established_) link->write_some();
+  const LinkPointer link = current_link();
+  if (!link || link->has_ended()) return;
+  runOnIoThread([this, link] {
+    if (link->is_established()) link->write_some();
     disconnect(link);
     return true;
   });
 }
 
 void AsioConnection::end(const LinkPointer& link) {
-  connected_ = established_ = false;
-  link->close();
+  link->end();
   failRequests();
   context_->connectionClosed(weak_from_this());
 }
 
 void AsioConnection::disconnect(const LinkPointer& link) {
-  if (!is_alive(link)) return;
+  if (link->has_ended()) return;
   end(link);
   handleDisconnected();
 }
@@ -233,32 +258,37 @@ void AsioConnection::read(const LinkPointer& link) {
 }
 
 void AsioConnection::bytes_read(const LinkPointer& link, const std::error_code& error, size_t bytes) {
-  if (!is_alive(link)) return;
+  if (link->has_ended()) return;
   if (error) return disconnect(link);
   link->incoming.received(bytes);
   deliver_frames(link);
 }
 
 void AsioConnection::deliver_frames(const LinkPointer& link) {
-  if (!is_alive(link)) return;
-  bool more = true;
-  int turn = 0;
+  if (link->has_ended()) return;
+  Delivery delivery;
   try {
     link->delivering = true;
-    for (turn = 0; more && turn < kFramesPerTurn && !link->replies_pile_up(); ++turn) {
-      const auto frame = link->incoming.next();
-      if (frame) dispatchReceived(*frame);
-      if (!is_alive(link)) return;
-      more = frame.has_value();
-    }
+    delivery = hand_out_frames(link);
     link->delivering = false;
   } catch (...) {
     // An observer threw, or the peer sent what cannot be a frame.
     return disconnect(link);
   }
   write(link);
-  if (!more && is_alive(link)) return read(link);
-  if (turn == kFramesPerTurn) post([self = self(), link] { self->deliver_frames(link); });
+  if (link->has_ended()) return;
+  if (delivery == Delivery::kAll) read(link);
+  if (delivery == Delivery::kOneTurn) post([self = self(), link] { self->deliver_frames(link); });
+}
+
+AsioConnection::Delivery AsioConnection::hand_out_frames(const LinkPointer& link) {
+  for (int frames = 0; frames < kFramesPerTurn && !link->has_ended(); ++frames) {
+    if (link->must_hold_requests()) return Delivery::kUntilRepliesAreTaken;
+    const auto frame = link->incoming.next();
+    if (!frame) return Delivery::kAll;
+    dispatchReceived(*frame);
+  }
+  return Delivery::kOneTurn;
 }
 
 // --- Writing
@@ -273,7 +303,8 @@ bool AsioConnection::enqueue(const LinkPointer& link, OutgoingFrame frame) {
   // Whoever writes the frames before it writes a later one too.
   if (added == WriteQueue::Added::kBehindOthers) return true;
   // Mostly the socket has room: then nobody needs to be woken.
-  const bool done = established_ && link->write_some() == Link::Progress::kAllWritten && !link->waits_for_replies;
+  const bool done =
+      link->is_established() && link->write_some() == Link::Progress::kAllWritten && !link->holds_requests;
   if (!done) post([self = self(), link] { self->write(link); });
   return true;
 }
@@ -286,25 +317,27 @@ std::shared_future<bool> AsioConnection::enqueue_awaited(const LinkPointer& link
 }
 
 bool AsioConnection::implSend(const FrameHeader& header, const DataView& payload) {
-  if (!connected_) return false;
-  return enqueue(current_link(), {.bytes = buffers_->makeFrameBuffer(header, payload), .reply = header.isReply()});
+  const LinkPointer link = current_link();
+  if (!link || link->has_ended()) return false;
+  return enqueue(link, {.bytes = buffers_->makeFrameBuffer(header, payload), .reply = header.isReply()});
 }
 
 bool AsioConnection::implSendShared(const FrameHeader& header, const SharedData& payload) {
-  if (!connected_) return false;
-  return enqueue(current_link(),
-                 {.bytes = buffers_->makeFrameBuffer(header, {}), .borrowed = payload, .owner = payload.bytes});
+  const LinkPointer link = current_link();
+  if (!link || link->has_ended()) return false;
+  return enqueue(link, {.bytes = buffers_->makeFrameBuffer(header, {}), .borrowed = payload, .owner = payload.bytes});
 }
 
 size_t AsioConnection::unsentBytes() const {
-  return connected_ ? current_link()->outgoing.unsentBytes() : 0;
+  const LinkPointer link = current_link();
+  return link ? link->outgoing.unsentBytes() : 0;
 }
 
 bool AsioConnection::implSendBlocking(const FrameHeader& header, const DataView& payload) {
-  if (!connected_) return false;
   const LinkPointer link = current_link();
+  if (!link) return false;
   const bool on_io_thread = context_->isIoThread();
-  if (on_io_thread && !established_) return false;  // the connect cannot go on before this call returns
+  if (on_io_thread && !link->is_established()) return false;  // the connect cannot go on before this call returns
   const std::shared_future<bool> written = enqueue_awaited(link, header, payload);
   if (!written.valid()) return false;
   if (on_io_thread) {
@@ -316,11 +349,11 @@ bool AsioConnection::implSendBlocking(const FrameHeader& header, const DataView&
 }
 
 bool AsioConnection::implSendTimed(const FrameHeader& header, const DataView& payload, int64_t timeout_ms) {
-  if (!connected_) return false;
+  const LinkPointer link = current_link();
+  if (!link || link->has_ended()) return false;
   if (context_->isIoThread()) throw std::runtime_error("implSendTimed cannot be called from ASIO thread");
   const auto timeout = std::min<std::chrono::milliseconds>(std::chrono::milliseconds(timeout_ms), kLongestTimeout);
   const auto deadline = std::chrono::steady_clock::now() + std::max(timeout, 0ms);
-  const LinkPointer link = current_link();
   const std::shared_future<bool> written = enqueue_awaited(link, header, payload);
   if (!written.valid()) return false;
   // The deadline holds also while the I/O thread is busy; it closes the socket as soon as it can.
@@ -331,7 +364,7 @@ bool AsioConnection::implSendTimed(const FrameHeader& header, const DataView& pa
 }
 
 void AsioConnection::write(const LinkPointer& link) {
-  if (!is_alive(link) || !established_ || link->delivering || link->waits_for_room) return;
+  if (!link->is_established() || link->delivering || link->waits_for_room) return;
   const auto progress = link->write_some();
   if (progress == Link::Progress::kFailed) return disconnect(link);
   if (progress == Link::Progress::kMoreToWrite) {
@@ -341,7 +374,7 @@ void AsioConnection::write(const LinkPointer& link) {
       self->write(link);
     });
   }
-  if (link->waits_for_replies.exchange(false)) post([self = self(), link] { self->deliver_frames(link); });
+  if (link->holds_requests.exchange(false)) post([self = self(), link] { self->deliver_frames(link); });
 }
 
 void AsioConnection::write_until(const LinkPointer& link, const std::shared_future<bool>& written) {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include <asio/generic/stream_protocol.hpp>
-#include <mutex>
 
+#include "foundation/threads/Mutex.h"
 #include "wire/net/AsioContext.h"
 #include "wire/net/Connection.h"
 #include "wire/net/WriteQueue.h"
@@ -20,7 +20,7 @@ class AsioConnection : public Connection {
  public:
   ~AsioConnection() override;
 
-  bool isConnected() const override { return connected_; }
+  bool isConnected() const override;
   // What was sent on the I/O thread before is still written as far as the socket takes it at once.
   void close() override;
   size_t unsentBytes() const override;
@@ -39,7 +39,7 @@ class AsioConnection : public Connection {
   virtual void socketConnected(Socket& /*socket*/) {}  // before anybody hears of the connect
   virtual bool tellsDisconnectBeforeConnectFailed() const { return false; }
 
-  bool isEstablished() const { return established_; }
+  bool isEstablished() const;  // the connect has succeeded and the end has not come
   int descriptor();  // of the socket, -1 when there is none
 
   bool implSend(const FrameHeader& header, const DataView& payload) override;
@@ -51,6 +51,7 @@ class AsioConnection : public Connection {
 
  private:
   struct Link;
+  enum class Delivery { kAll, kOneTurn, kUntilRepliesAreTaken };  // how far frames were handed out
   using LinkPointer = std::shared_ptr<Link>;
   using ConnectOutcome = std::shared_ptr<std::promise<bool>>;
 
@@ -61,25 +62,23 @@ class AsioConnection : public Connection {
   std::shared_future<bool> enqueue_awaited(const LinkPointer& link, const FrameHeader& header, const DataView& payload);
 
   // On the I/O thread.
-  bool is_alive(const LinkPointer& link) const { return connected_ && link == link_; }
   LinkPointer open_link();
   bool begin_connect(const Endpoint& endpoint, const ConnectOutcome& outcome);
   bool connect_here(const Endpoint& endpoint);
   bool finish_connect(const LinkPointer& link, const std::error_code& error);
+  void establish(const LinkPointer& link);
   void read(const LinkPointer& link);
   void bytes_read(const LinkPointer& link, const std::error_code& error, size_t bytes);
   void deliver_frames(const LinkPointer& link);
+  Delivery hand_out_frames(const LinkPointer& link);
   void write(const LinkPointer& link);
   void write_until(const LinkPointer& link, const std::shared_future<bool>& written);
   void end(const LinkPointer& link);
   void disconnect(const LinkPointer& link);
 
   const std::shared_ptr<AsioContext> context_;
-  // Both change on the I/O thread. Connected: there is a live link. Established: its connect has succeeded as well.
-  std::atomic<bool> connected_{false};
-  std::atomic<bool> established_{false};
-  mutable std::mutex link_mutex_;
-  LinkPointer link_;  // changed on the I/O thread with link_mutex_ held; other threads read it with the lock
+  mutable zell::Mutex link_mutex_;
+  LinkPointer link_ ZELL_GUARDED_BY(link_mutex_);  // the latest, also after its end; changed on the I/O thread
 };
 
 }  // namespace vek::net

@@ -3,6 +3,7 @@
 #include <asio/executor_work_guard.hpp>
 #include <asio/post.hpp>
 
+#include "foundation/threads/Mutex.h"
 #include "wire/net/Connection.h"
 
 namespace vek::net {
@@ -12,14 +13,15 @@ namespace vek::net {
 struct AsioContext::Loop {
   asio::io_context io{1};  // one thread at a time
   asio::executor_work_guard<asio::io_context::executor_type> work{io.get_executor()};
-  std::mutex turn;
-  std::mutex control;
+  zell::Mutex turn;
+  zell::Mutex control;
+  std::jthread thread ZELL_GUARDED_BY(control);
 
-  void run(const std::stop_token& ended) {
-    std::lock_guard my_turn(turn);
+  void run(const std::stop_token& ended) ZELL_EXCLUDES(turn, control) {
+    const zell::MutexLock my_turn(turn);
     while (true) {
       {
-        std::lock_guard lock(control);
+        const zell::MutexLock lock(control);
         if (ended.stop_requested()) return;
         io.restart();
       }
@@ -31,10 +33,9 @@ struct AsioContext::Loop {
     }
   }
 
-  // With `turn` held.
-  bool run_one() {
+  bool run_one() ZELL_REQUIRES(turn) ZELL_EXCLUDES(control) {
     {
-      std::lock_guard lock(control);
+      const zell::MutexLock lock(control);
       io.restart();
     }
     try {
@@ -52,18 +53,18 @@ AsioContext::~AsioContext() {
 }
 
 bool AsioContext::start() {
-  std::lock_guard lock(loop_->control);
-  if (thread_.joinable()) return false;
-  thread_ = std::jthread([loop = loop_](const std::stop_token& ended) { loop->run(ended); });
+  const zell::MutexLock lock(loop_->control);
+  if (loop_->thread.joinable()) return false;
+  loop_->thread = std::jthread([loop = loop_](const std::stop_token& ended) { loop->run(ended); });
   return true;
 }
 
 bool AsioContext::end_thread() {
   std::jthread ending;
   {
-    std::lock_guard lock(loop_->control);
-    if (!thread_.joinable()) return false;
-    ending = std::move(thread_);
+    const zell::MutexLock lock(loop_->control);
+    if (!loop_->thread.joinable()) return false;
+    ending = std::move(loop_->thread);
     ending.request_stop();
     loop_->io.stop();
   }
@@ -78,12 +79,12 @@ bool AsioContext::end_thread() {
 void AsioContext::stop() {
   using namespace std::chrono_literals;
   if (!end_thread()) return;
-  std::unique_lock turn(loop_->turn, std::defer_lock);
-  while (!turn.try_lock()) {
+  while (!loop_->turn.try_lock()) {
     // A thread started meanwhile runs what is ready; a caller that waits runs one handler and lets go.
     if (threadId() != std::thread::id()) return;
     std::this_thread::sleep_for(1ms);
   }
+  const zell::MutexLock turn(loop_->turn, std::adopt_lock);
   stopping_ = true;
   post([this] { close_connections(); });
   // A server that still accepts could keep this going for ever.
@@ -105,8 +106,8 @@ asio::io_context& AsioContext::ioContext() {
 }
 
 std::thread::id AsioContext::threadId() const {
-  std::lock_guard lock(loop_->control);
-  return thread_.get_id();
+  const zell::MutexLock lock(loop_->control);
+  return loop_->thread.get_id();
 }
 
 bool AsioContext::isIoThread() const {
@@ -119,11 +120,12 @@ void AsioContext::post(std::function<void()> task) {
 
 bool AsioContext::run_one_if_idle() {
   {
-    std::lock_guard lock(loop_->control);
-    if (thread_.joinable()) return false;
+    const zell::MutexLock lock(loop_->control);
+    if (loop_->thread.joinable()) return false;
   }
-  std::unique_lock turn(loop_->turn, std::try_to_lock);
-  return turn && loop_->run_one();
+  if (!loop_->turn.try_lock()) return false;
+  const zell::MutexLock turn(loop_->turn, std::adopt_lock);
+  return loop_->run_one();
 }
 
 }  // namespace vek::net

@@ -7,7 +7,6 @@
 #include <functional>
 #include <future>
 #include <memory>
-#include <mutex>
 #include <set>
 #include <thread>
 
@@ -60,8 +59,7 @@ class AsioContext {
   bool end_thread();       // false when there was none to wait for
   void close_connections();
 
-  const std::shared_ptr<Loop> loop_;  // the thread has a share: it may outlive the context
-  std::jthread thread_;               // guarded by loop_->control
+  const std::shared_ptr<Loop> loop_;  // its thread has a share: it may outlive the context
   std::atomic<bool> stopping_{false};
   std::set<std::weak_ptr<Connection>, std::owner_less<>> open_connections_;  // I/O thread only
 };

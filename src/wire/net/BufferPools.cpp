@@ -11,7 +11,7 @@ void PooledBuffer::Return::operator()(uint8_t* block) const {
 uint8_t* BufferPool::take() {
   uint8_t* block;
   {
-    std::lock_guard lock(mutex_);
+    const zell::MutexLock lock(mutex_);
     if (free_.empty()) add_chunk();
     block = free_.back();
     free_.pop_back();
@@ -21,7 +21,7 @@ uint8_t* BufferPool::take() {
 }
 
 void BufferPool::giveBack(uint8_t* block) {
-  std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   free_.push_back(block);
 }
 

@@ -4,9 +4,9 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <vector>
 
+#include "foundation/threads/Mutex.h"
 #include "wire/net/DataView.h"
 #include "wire/net/FrameHeader.h"
 
@@ -42,17 +42,18 @@ class BufferPool {
   BufferPool(size_t block_size, size_t blocks_per_chunk) : block_size_(block_size), chunk_blocks_(blocks_per_chunk) {}
 
   size_t blockSize() const { return block_size_; }
-  uint8_t* take();  // filled with zeros; the block given back last comes first
-  void giveBack(uint8_t* block);
+  uint8_t* take() ZELL_EXCLUDES(mutex_);  // filled with zeros; the block given back last comes first
+  void giveBack(uint8_t* block) ZELL_EXCLUDES(mutex_);
 
  private:
-  void add_chunk();  // with mutex_ held
+  void add_chunk() ZELL_REQUIRES(mutex_);
 
   const size_t block_size_;
   const size_t chunk_blocks_;
-  std::mutex mutex_;  // guards the members below
-  std::vector<std::unique_ptr<uint8_t[]>> chunks_;
-  std::vector<uint8_t*> free_;  // has room for every block, so that giving one back cannot fail
+  zell::Mutex mutex_;
+  std::vector<std::unique_ptr<uint8_t[]>> chunks_ ZELL_GUARDED_BY(mutex_);
+  // Has room for every block, so that giving one back cannot fail.
+  std::vector<uint8_t*> free_ ZELL_GUARDED_BY(mutex_);
 };
 
 // The two pools of a connection; what is larger than their blocks comes from the heap. Any thread may use them.

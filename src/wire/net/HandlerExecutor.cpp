@@ -18,7 +18,7 @@ void HandlerExecutor::start() {
 
 void HandlerExecutor::push(PooledBuffer frame) {
   {
-    std::lock_guard lock(mutex_);
+    const zell::MutexLock lock(mutex_);
     frames_.push_back(std::move(frame));
   }
   changed_.notify_one();
@@ -29,7 +29,7 @@ void HandlerExecutor::stop() {
     thread_.request_stop();
     thread_.join();
   }
-  std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   frames_.clear();
 }
 
@@ -38,8 +38,8 @@ void HandlerExecutor::run(std::stop_token stopped) {
   while (true) {
     PooledBuffer frame;
     {
-      std::unique_lock lock(mutex_);
-      changed_.wait(lock, stopped, [this] { return !frames_.empty(); });
+      zell::MutexLock lock(mutex_);
+      changed_.wait(lock, stopped, [this]() ZELL_REQUIRES(mutex_) { return !frames_.empty(); });
       if (stopped.stop_requested()) return;
       frame = std::move(frames_.front());
       frames_.pop_front();

@@ -1,12 +1,11 @@
 // A worker thread that delivers the frames of some message types.
 #pragma once
 
-#include <condition_variable>
 #include <deque>
-#include <mutex>
 #include <stop_token>
 #include <thread>
 
+#include "foundation/threads/Mutex.h"
 #include "wire/net/BufferPools.h"
 
 namespace vek::net {
@@ -32,9 +31,9 @@ class HandlerExecutor {
   void run(std::stop_token stopped);
 
   Connection& owner_;
-  std::mutex mutex_;  // guards frames_
-  std::condition_variable_any changed_;
-  std::deque<PooledBuffer> frames_;
+  zell::Mutex mutex_;
+  zell::Condition changed_;
+  std::deque<PooledBuffer> frames_ ZELL_GUARDED_BY(mutex_);
   std::jthread thread_;
 };
 

@@ -2,10 +2,10 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 #include <unordered_map>
 #include <vector>
 
+#include "foundation/threads/Mutex.h"
 #include "wire/net/ListenerList.h"
 
 namespace vek::net {
@@ -26,9 +26,9 @@ class MessageHandlers {
   MessageObserver* requestObserver(uint16_t type) const;  // null when there is none
 
  private:
-  mutable std::mutex mutex_;  // guards the members below
-  std::unordered_map<uint16_t, ListenerList<MessageObserver>> observers_;
-  std::unordered_map<uint16_t, MessageObserver*> request_observers_;
+  mutable zell::Mutex mutex_;
+  std::unordered_map<uint16_t, ListenerList<MessageObserver>> observers_ ZELL_GUARDED_BY(mutex_);
+  std::unordered_map<uint16_t, MessageObserver*> request_observers_ ZELL_GUARDED_BY(mutex_);
 };
 
 }  // namespace vek::net

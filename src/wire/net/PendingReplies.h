@@ -4,8 +4,8 @@
 #include <array>
 #include <future>
 #include <memory>
-#include <mutex>
 
+#include "foundation/threads/Mutex.h"
 #include "wire/net/DataView.h"
 
 namespace vek::net {
@@ -22,8 +22,10 @@ class PendingReplies {
   void failAll();                               // answers every request with an empty buffer
 
  private:
-  std::mutex mutex_;  // guards slots_
-  std::array<Reply, 128> slots_;
+  static constexpr uint8_t kIds = 128;
+
+  zell::Mutex mutex_;
+  std::array<Reply, kIds> slots_ ZELL_GUARDED_BY(mutex_);
 };
 
 }  // namespace vek::net

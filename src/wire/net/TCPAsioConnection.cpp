@@ -28,12 +28,12 @@ void TCPAsioConnection::socketConnected(Socket& socket) {
   std::error_code ignored;  // without the option small frames are slower, nothing else
   socket.set_option(Protocol::no_delay(true), ignored);
   std::string address = peer_address(socket);
-  std::lock_guard lock(address_mutex_);
+  const zell::MutexLock lock(address_mutex_);
   address_ = std::move(address);
 }
 
 std::string TCPAsioConnection::getAddress() const {
-  std::lock_guard lock(address_mutex_);
+  const zell::MutexLock lock(address_mutex_);
   return isEstablished() ? address_ : kUnconnected;
 }
 

@@ -25,8 +25,8 @@ class TCPAsioConnection : public AsioConnection {
  private:
   void socketConnected(Socket& socket) override;
 
-  mutable std::mutex address_mutex_;
-  std::string address_;  // of the latest peer; guarded by address_mutex_
+  mutable zell::Mutex address_mutex_;
+  std::string address_ ZELL_GUARDED_BY(address_mutex_);  // of the latest peer
 };
 
 // A dotted IPv4 address is taken as it is; any other host is looked up on the calling thread. Empty when the name has

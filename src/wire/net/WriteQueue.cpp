@@ -9,7 +9,7 @@ constexpr size_t kPiecesPerWrite = 64;
 }
 
 WriteQueue::Added WriteQueue::push(OutgoingFrame frame) {
-  std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   if (!open_) return Added::kRefused;
   if (frame.reply) reply_bytes_ += frame.bytes.capacity();
   queued_bytes_ += frame.size();
@@ -18,13 +18,14 @@ WriteQueue::Added WriteQueue::push(OutgoingFrame frame) {
 }
 
 void WriteQueue::close() {
-  std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   open_ = false;
   while (!frames_.empty()) drop_front(false);
+  written_of_first_ = 0;
 }
 
 std::vector<iovec>& WriteQueue::gather(size_t limit) {
-  std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   gathered_.clear();
   size_t skip = written_of_first_;
   const auto add = [&](const uint8_t* data, size_t size) {
@@ -43,7 +44,7 @@ std::vector<iovec>& WriteQueue::gather(size_t limit) {
 }
 
 void WriteQueue::written(size_t bytes) {
-  std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   written_of_first_ += bytes;
   while (!frames_.empty()) {
     const size_t size = frames_.front().size();
@@ -63,12 +64,17 @@ void WriteQueue::drop_front(bool outcome) {
 }
 
 size_t WriteQueue::unsentBytes() const {
-  std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   return queued_bytes_ - written_of_first_;
 }
 
+bool WriteQueue::isOpen() const {
+  const zell::MutexLock lock(mutex_);
+  return open_;
+}
+
 size_t WriteQueue::replyBytes() const {
-  std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   return reply_bytes_;
 }
 

@@ -5,10 +5,10 @@
 
 #include <deque>
 #include <future>
-#include <mutex>
 #include <optional>
 #include <vector>
 
+#include "foundation/threads/Mutex.h"
 #include "wire/net/BufferPools.h"
 
 namespace vek::net {
@@ -30,6 +30,7 @@ class WriteQueue {
   enum class Added { kRefused, kFirst, kBehindOthers };
   Added push(OutgoingFrame frame);
   void close();
+  bool isOpen() const;
 
   // For the one thread whose turn it is to write. The next bytes, at most `limit`: they stay in place until written()
   // or close().
@@ -40,15 +41,15 @@ class WriteQueue {
   size_t replyBytes() const;  // memory held by replies that the peer has not taken yet
 
  private:
-  void drop_front(bool outcome);  // with mutex_ held
+  void drop_front(bool outcome) ZELL_REQUIRES(mutex_);
 
   std::vector<iovec> gathered_;  // used by the writing thread only
-  mutable std::mutex mutex_;     // guards the members below
-  std::deque<OutgoingFrame> frames_;
-  size_t queued_bytes_ = 0;  // of frames_
-  size_t written_of_first_ = 0;
-  size_t reply_bytes_ = 0;
-  bool open_ = true;
+  mutable zell::Mutex mutex_;
+  std::deque<OutgoingFrame> frames_ ZELL_GUARDED_BY(mutex_);
+  size_t queued_bytes_ ZELL_GUARDED_BY(mutex_) = 0;  // of frames_
+  size_t written_of_first_ ZELL_GUARDED_BY(mutex_) = 0;
+  size_t reply_bytes_ ZELL_GUARDED_BY(mutex_) = 0;
+  bool open_ ZELL_GUARDED_BY(mutex_) = true;
 };
 
 }  // namespace vek::net

@@ -237,9 +237,22 @@ TYPED_TEST(ConnectionTest, ATimedSendCutsOffAPeerThatDoesNotRead) {
   server_side->addConnectStatusListener(&status);
   const DataBuffer large(16 << 20);
   EXPECT_FALSE(server_side->sendTimed(1, large, 50));
-  EXPECT_TRUE(eventually([&] { return !server_side->isConnected(); }));
+  EXPECT_FALSE(server_side->isConnected());
+  EXPECT_FALSE(server_side->send(1, {}));
   status.log.wait(1);
   server_side->removeConnectStatusListener(&status);
+}
+
+TYPED_TEST(ConnectionTest, ATimedSendKeepsItsLimitWhileTheIoThreadIsBusy) {
+  const auto peer = this->rawPeer();
+  const auto server_side = this->host.client(0);
+  std::promise<void> sender_is_back;
+  asio::post(this->server_context->ioContext(), [&] { sender_is_back.get_future().wait_for(kPatience); });
+  const DataBuffer large(16 << 20);
+  const auto begin = std::chrono::steady_clock::now();
+  EXPECT_FALSE(server_side->sendTimed(1, large, 50));
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, kPatience / 2);
+  sender_is_back.set_value();
 }
 
 TYPED_TEST(ConnectionTest, SendsOnTheIoThread) {

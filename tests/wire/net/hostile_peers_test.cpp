@@ -83,6 +83,32 @@ TYPED_TEST(HostilePeersTest, DoNotHoldUpTheOthersNorFillTheMemory) {
   this->transport.server->stop();  // whatever they do
 }
 
+// All in one packet, as much as the server reads at once: whoever asks meanwhile is answered in between.
+TYPED_TEST(HostilePeersTest, ThatSendALotAtOnceLeaveTheOthersTheirTurn) {
+  struct Slow : ServerListener, MessageObserver {
+    void onClientConnected(const std::shared_ptr<Server>&, const std::shared_ptr<Connection>& connection) override {
+      connection->addMessageObserver(2, this);
+    }
+    void onMessage(const std::shared_ptr<Connection>&, uint16_t, const DataView&) override {
+      ++messages;
+      std::this_thread::sleep_for(1ms);
+    }
+    std::atomic<int> messages{0};
+  } slow;
+  constexpr int kMessages = 1000;
+  this->transport.server->addListener(&slow);
+  const auto client = this->connectedClient();
+  std::string packet;
+  for (int i = 0; i < kMessages; ++i) packet += std::string("\1\2\0\0\0\0\0\0", 8);
+  auto peer = this->rawPeer();
+  asio::write(peer, asio::buffer(packet));
+  EXPECT_TRUE(eventually([&] { return slow.messages > 0; }));
+  EXPECT_EQ(text(client->request(1, view("served")).get()), "served");
+  EXPECT_LT(slow.messages, kMessages / 2);
+  this->transport.server->stop();
+  this->transport.server->removeListener(&slow);
+}
+
 // Little requests for large replies, all in one packet: the next one is answered when the peer has taken the last ones.
 constexpr size_t kReply = 1'000'000;
 constexpr int kRequests = 60;
