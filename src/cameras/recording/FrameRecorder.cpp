@@ -14,11 +14,12 @@ FrameRecorder::~FrameRecorder() {
   finish();
 }
 
-void FrameRecorder::push_frame(RecordingFrame&& frame) {
+bool FrameRecorder::push_frame(RecordingFrame&& frame) {
   const std::lock_guard lock(mutex_);
-  if (!running_) return;
+  if (!running_) return false;
   queue_.push_back(std::move(frame));
   changed_.notify_all();
+  return true;
 }
 
 uint64_t FrameRecorder::finish() {

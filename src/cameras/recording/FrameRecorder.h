@@ -16,7 +16,8 @@ namespace kr {
 
 class IFrameRecorder {
  public:
-  virtual void push_frame(RecordingFrame&& frame) = 0;  // from any thread; returns at once
+  // From any thread; returns at once. False when the recording has ended, by an error or `finish`.
+  virtual bool push_frame(RecordingFrame&& frame) = 0;
   virtual ~IFrameRecorder() = default;                  // finishes the recording when nobody did
   // Writes what is queued, for 5 seconds at most, closes the file and gives the number of whole frames in it. Only the
   // recorder's owner calls it; later frames are dropped.
@@ -28,7 +29,7 @@ class FrameRecorder final : public IFrameRecorder {
   explicit FrameRecorder(std::unique_ptr<RecordingFormat>&& format);
   ~FrameRecorder() override;
 
-  void push_frame(RecordingFrame&& frame) override;
+  bool push_frame(RecordingFrame&& frame) override;
   uint64_t finish() override;
 
  private:

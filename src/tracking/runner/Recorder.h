@@ -1,11 +1,16 @@
 // Records the frames of one camera device.
 #pragma once
 
+#include <cstdint>
 #include <memory>
+#include <stop_token>
+#include <thread>
 #include <vector>
 
 #include "cameras/capture/CaptureDevice.h"
+#include "foundation/events/EventQueue.h"
 #include "tracking/runner/RecordingSettings.h"
+#include "tracking/runner/VideoRecorder.h"
 
 namespace zell {
 
@@ -14,7 +19,7 @@ namespace zell {
 class Recorder {
  public:
   // Throws std::runtime_error when the first recording can't be made.
-  Recorder(std::shared_ptr<CaptureDevice> device, const RecordingSettings& settings);
+  Recorder(std::shared_ptr<const CaptureDevice> device, const RecordingSettings& settings);
   ~Recorder();
   Recorder(const Recorder&) = delete;
   Recorder& operator=(const Recorder&) = delete;
@@ -23,6 +28,20 @@ class Recorder {
   bool record_frame(const ImageFrame& frame);
   // Waits until all files are closed. Gives the recordings in the order in which they ended.
   std::vector<RecordingInfo> stop();
+
+ private:
+  std::unique_ptr<kr::VideoRecorder> start_recording() const;
+  bool start_next_recording();
+  void finish_recording();
+  void close_recordings(const std::stop_token& stop);
+
+  const std::shared_ptr<const CaptureDevice> device_;
+  const RecordingSettings settings_;
+  std::unique_ptr<kr::VideoRecorder> current_;  // null once the recording has ended
+  uint64_t frame_count_ = 0;                    // of the current one
+  EventQueue<kr::VideoRecorder> destruction_queue_{"destruction_queue"};
+  std::vector<RecordingInfo> recordings_;  // the worker's until it has ended
+  std::jthread worker_;                    // ends when the queue is empty after a stop request
 };
 
 }  // namespace zell

@@ -10,11 +10,12 @@ namespace zell {
 
 // Relative names start at the directory of the settings files.
 struct RecordingSettings {
-  std::string format;                             // "bin" for raw images, anything else for an MP4 file
-  std::optional<std::string> recording_filename;  // gets a time stamp when recordings repeat; absent: made from the time
-  std::optional<std::string> calibration_filepath;
-  std::optional<uint64_t> num_frames;  // per recording; absent: until somebody stops it
-  bool repeat_recording = false;       // start the next one after num_frames
+  std::string format;  // "bin" for raw images, anything else for an MP4 file
+  // Gets a time stamp when recordings repeat. Absent: made from the time and the format.
+  std::optional<std::string> recording_filename = {};
+  std::optional<std::string> calibration_filepath = {};
+  std::optional<uint64_t> num_frames = {};  // per recording; absent: until somebody stops it
+  bool repeat_recording = false;            // start the next one after num_frames
 };
 
 // One finished recording.

@@ -3,7 +3,6 @@
 
 #include <array>
 #include <atomic>
-#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <opencv2/core/mat.hpp>
@@ -26,16 +25,23 @@
 #include "foundation/config/Config.h"
 #include "foundation/system/UIThreadRegistry.h"
 #include "foundation/threads/Mutex.h"
+#include "tracking/evaluator/StageEngine.h"
 #include "tracking/model/Model.h"
+#include "tracking/runner/CameraSettings.h"
+#include "tracking/runner/MessageQueue.h"
+#include "tracking/runner/ModelChoice.h"
 #include "tracking/runner/Recorder.h"
 #include "tracking/runner/RecordingSettings.h"
+#include "tracking/runner/RunnerSettings.h"
+#include "tracking/runner/TicketMutex.h"
 
 namespace zell {
 
+class HandTracker;
+class HeadPoseEstimator;
 struct FrameInfo;
 
 namespace tracking_runner {
-class Message;
 enum class MessageType : int32_t;
 }  // namespace tracking_runner
 
@@ -86,13 +92,13 @@ class TrackingRunner {
   void postMessage(std::shared_ptr<tracking_runner::Message> message);
 
   // The runner's present state. These never wait for the device or the hand tracker.
-  const DeviceDescription& device() const;
-  bool is_tracking() const;
+  const DeviceDescription& device() const { return device_; }
+  bool is_tracking() const { return state_ == State::Tracking; }
   TrackingMode tracking_mode() const;
-  CameraOrientation camera_orientation() const;
+  CameraOrientation camera_orientation() const { return camera_orientation_; }
   MaskConfig image_mask() const;
-  bool images_on() const;
-  bool auto_exposure_enabled() const;
+  bool images_on() const { return images_on_; }
+  bool auto_exposure_enabled() const { return auto_exposure_enabled_; }
   std::optional<std::string> status_message() const;       // why the runner has given up
   std::shared_ptr<const Calibration> calibration() const;  // the one in use; null when the device never had one
   std::vector<std::string> getRequestedHints() const;
@@ -101,21 +107,21 @@ class TrackingRunner {
 
   // Camera settings. Requests reach the device a little later, and of several only the last; what is given back is a
   // quarter of a second old at most.
-  double getGain() const;
+  double getGain() const { return camera_settings_.values().gain; }
   bool setGain(double gain);
-  std::optional<int64_t> getExposure() const;  // nanoseconds
+  std::optional<int64_t> getExposure() const { return camera_settings_.values().exposure; }  // nanoseconds
   bool setExposure(int64_t exposure, bool force);
-  std::optional<int64_t> getPulseWidth() const;  // nanoseconds
+  std::optional<int64_t> getPulseWidth() const { return camera_settings_.values().pulse_width; }  // nanoseconds
   bool setPulseWidth(int64_t pulse_width);
-  std::optional<double> getFPS() const;
+  std::optional<double> getFPS() const { return camera_settings_.values().fps; }
   bool setFPS(double fps);  // false when the device does not offer the rate
 
   // Asked of the device itself. The transforms throw std::runtime_error for a device that takes none.
   bool setDeviceTransform(const Matrix4f& transform, int32_t origin);
   bool unsetDeviceTransform();
-  bool setImmersed(bool immersed);
-  std::shared_ptr<const Calibration> getCalibration() const;
-  float getDeviceFrameRate() const;
+  bool setImmersed(bool immersed) { return capture_device_->set_immersed(immersed); }
+  std::shared_ptr<const Calibration> getCalibration() const { return capture_device_->get_calibration(); }
+  float getDeviceFrameRate() const { return static_cast<float>(capture_device_->get_fps()); }
 
   std::pair<float, float> getHandConfidences() const;  // left, right
   // May build the model anew. Throws std::runtime_error in multi-model mode.
@@ -136,6 +142,65 @@ class TrackingRunner {
   // them without a lock. Throws std::runtime_error without a recording.
   std::unique_ptr<Recorder> takeRecorder();
   std::vector<RecordingInfo> stopRecording() { return takeRecorder()->stop(); }
+
+ private:
+  class AuxiliaryLoop;
+  class FrameLoop;
+  class MessageHandler;
+  enum class State { Constructed = 0, Tracking = 2, Idle = 3, ExitRequested = 4, Ended = 5 };
+
+  // Puts the best model for the mode in place, or keeps the one that is there. False when none can be used.
+  bool update_evaluator(TrackingMode mode, const StageParameters& thresholds) ZELL_EXCLUDES(evaluator_ticket_);
+  bool install(ModelChoice choice, TrackingMode mode, bool custom_thresholds) ZELL_EXCLUDES(evaluator_ticket_);
+
+  std::vector<uint32_t> device_ids() const;
+  uint32_t first_device_id() const;
+  PoseContext pose_context() const;
+  void refresh_calibration();  // keeps the old one when the device gives none
+  void report_broken_device(const std::string& missing_data, const char* counter);
+
+  Listener& listener_;
+  const std::shared_ptr<ResourceCreator> resource_creator_;
+  const std::shared_ptr<CaptureDevice> capture_device_;
+  const DeviceDescription device_;
+  const RunnerSettings settings_;
+
+  std::atomic<State> state_ = State::Constructed;
+  std::atomic<CameraOrientation> camera_orientation_;
+  std::atomic<bool> images_on_ = true;
+  std::atomic<bool> auto_exposure_enabled_ = false;
+  std::atomic<bool> custom_thresholds_ = false;  // the running model was built with some
+  std::atomic<bool> broken_device_reported_ = false;
+
+  // Held for each frame, and while the model and the device change together. The others may be taken under it, but not
+  // the other way round.
+  TicketMutex evaluator_ticket_;
+
+  mutable Mutex recorder_mutex_;
+  std::unique_ptr<Recorder> recorder_ ZELL_GUARDED_BY(recorder_mutex_);
+  std::unique_ptr<Recorder> ended_recorder_ ZELL_GUARDED_BY(recorder_mutex_);  // null while there is a recorder_
+  bool pause_tracking_while_recording_ ZELL_GUARDED_BY(recorder_mutex_) = true;
+
+  // Nothing is called while it is held; every reader takes a copy.
+  mutable Mutex state_mutex_;
+  std::vector<uint32_t> device_ids_ ZELL_GUARDED_BY(state_mutex_);  // one for each result of the hand tracker
+  uint32_t own_device_id_ ZELL_GUARDED_BY(state_mutex_) = 0;        // only in multi-model mode
+  TrackingMode tracking_mode_ ZELL_GUARDED_BY(state_mutex_);
+  MaskConfig mask_config_ ZELL_GUARDED_BY(state_mutex_);
+  std::shared_ptr<const Calibration> calibration_ ZELL_GUARDED_BY(state_mutex_);
+  std::array<Matrix4f, 2> origin_transforms_ ZELL_GUARDED_BY(state_mutex_){Matrix4f::Identity(),
+                                                                           Matrix4f::Identity()};  // of the calibration
+  std::shared_ptr<const UndistortionTables> undistortion_table_ ZELL_GUARDED_BY(state_mutex_);     // null until needed
+  ModelRequest model_request_ ZELL_GUARDED_BY(state_mutex_);
+  std::vector<std::string> active_hints_ ZELL_GUARDED_BY(state_mutex_);
+  std::vector<Model> running_models_ ZELL_GUARDED_BY(state_mutex_);
+  std::optional<std::string> status_message_ ZELL_GUARDED_BY(state_mutex_);
+
+  CameraSettings camera_settings_;
+  tracking_runner::MessageQueue messages_;
+  const std::shared_ptr<HeadPoseEstimator> head_pose_estimator_;
+  std::shared_ptr<HandTracker> hand_tracker_;  // set by the constructor
+  std::jthread tracking_thread_;
 };
 
 // Called from the threads of every runner at once, without a lock of the runner that its operations would need. What is

@@ -193,7 +193,7 @@ TEST(FrameRecorder, WritesTheWholeQueueBeforeItEnds) {
   std::future<uint64_t> written = std::async([&] { return recorder.finish(); });
   allow.set_value();
   EXPECT_EQ(written.get(), 50);
-  recorder.push_frame(make_frame(stereo_header(1, 1), 51));  // too late
+  EXPECT_FALSE(recorder.push_frame(make_frame(stereo_header(1, 1), 51)));
   EXPECT_EQ(recorder.finish(), 50);
 }
 
