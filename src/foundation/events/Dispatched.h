@@ -9,6 +9,7 @@ namespace zell {
 template <typename T, typename Base>
 class Dispatched : public Base {
  public:
+  using Base::Base;
   void accept(typename Base::Handler& handler) const override { handler.process(static_cast<const T&>(*this)); }
 };
 
