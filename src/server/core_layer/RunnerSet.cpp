@@ -1,0 +1,271 @@
+#include "server/core_layer/RunnerSet.h"
+
+#include <algorithm>
+#include <exception>
+#include <iterator>
+#include <optional>
+#include <stdexcept>
+#include <utility>
+
+#include "data/ProductIds.h"
+#include "foundation/log/Logger.h"
+#include "tracking/runner/Messages.h"
+
+namespace zell {
+namespace {
+
+using tracking_runner::ControlMessage;
+using tracking_runner::MessageType;
+
+uint32_t ProductIdOf(const std::string& hardware_name) {
+  static const std::map<std::string, uint32_t> ids{{"QTC", kQtcProductId},
+                                                   {"VRO350", kVro350ProductId},
+                                                   {"Ostra", kOstraProductId},
+                                                   {"Quintar Controller 2", kQuintarController2ProductId}};
+  const auto found = ids.find(hardware_name);
+  return found == ids.end() ? 0 : found->second;
+}
+
+SpaceTransforms TransformsOf(const Calibration* calibration) {
+  SpaceTransforms transforms;
+  for (const CoordinateOrigin origin : {OriginZellLegacy, OriginCamZero})
+    if (const auto transform = calibration ? calibration->get_transform_to_origin(origin) : std::nullopt)
+      transforms.to_origin[origin] = *transform;
+  return transforms;
+}
+
+DeviceInfo Describe(uint32_t id, const TrackingRunner& runner, CaptureDevice& device,
+                    const MountCorrectionSetting& mounting) {
+  const TrackingRunner::DeviceDescription& description = runner.device();
+  DeviceInfo info;
+  info.serial_number = description.serial;
+  info.hardware_name = description.model;
+  info.firmware_version = description.firmware;
+  info.device_id = id;
+  info.tracking = runner.is_tracking();
+  info.product_id = ProductIdOf(description.model);
+  info.calibration = runner.calibration();
+  info.baseline_um = info.calibration ? info.calibration->get_baseline_um() : 0;
+  info.camera_orientation = runner.camera_orientation();
+  info.tracking_mode = runner.tracking_mode();
+  info.has_device_transform = device.has_device_transform();
+  info.has_custom_device_transform = device.has_custom_device_transform();
+  info.device_transform_configurable = device.is_device_transform_configurable();
+  info.transforms = TransformsOf(info.calibration.get());
+  info.transforms.mount_correction = mounting.transform(info.calibration.get(), description.model, info.tracking_mode);
+  info.transforms.device = device.get_device_transform();
+  info.camera_count = description.camera_count;
+  info.image_width = description.resolution.width;
+  info.image_height = description.resolution.height;
+  info.usb_speed = description.usb_speed.value_or(0);
+  return info;
+}
+
+DeviceInfo DescribeVirtual(DeviceInfo info, const TrackingRunner::MultiModelEntry& model) {
+  info.serial_number = model.archive_name;
+  if (model.bone_length_correction.value_or(false)) info.serial_number += "|bone_length_correction";
+  info.hardware_name = "Virtual " + info.hardware_name;
+  info.device_id = model.device_id;
+  return info;
+}
+
+}  // namespace
+
+RunnerSet::RunnerSet(IDeviceLayer& devices, const MountCorrectionSetting& mounting, RunnerReports& reports,
+                     EventQueue<CoreEventOut>& core_out, MakeRunner make_runner)
+    : devices_(devices),
+      mounting_(mounting),
+      reports_(reports),
+      core_out_(core_out),
+      make_runner_(std::move(make_runner)) {}
+
+RunnerSet::~RunnerSet() {
+  end(std::move(runners_));
+}
+
+// ---- The set follows the devices ----
+
+void RunnerSet::update() {
+  const MutexLock one_update(update_mutex_);
+  const Devices devices = devices_.GetDevices();
+  end(take_runners_without(devices));
+  const Entries added = make_runners(devices);
+  auto list = std::make_shared<CoreDeviceList>();
+  list->devices = describe_devices(devices);
+  core_out_.push(std::move(list));
+  // Its first report must not come before the list that names its device.
+  for (const auto& [id, entry] : added) attempt(id, [&entry = entry] { entry.runner->start(); });
+}
+
+void RunnerSet::clear() {
+  const MutexLock one_update(update_mutex_);
+  Entries all;
+  {
+    const MutexLock lock(mutex_);
+    all.swap(runners_);
+    virtual_devices_.clear();
+  }
+  reports_.set_multi_model_mode(false);
+  end(std::move(all));
+  core_out_.push(std::make_shared<CoreDeviceList>());
+}
+
+// A device that came back under its old id is another one.
+RunnerSet::Entries RunnerSet::take_runners_without(const Devices& devices) {
+  Entries gone;
+  const MutexLock lock(mutex_);
+  for (auto entry = runners_.begin(); entry != runners_.end();) {
+    const auto device = devices.find(entry->first);
+    const bool is_there = device != devices.end() && device->second == entry->second.device;
+    const auto next = std::next(entry);
+    if (!is_there && !is_source(entry->first)) gone.insert(runners_.extract(entry));
+    entry = next;
+  }
+  return gone;
+}
+
+// Each runner may be waiting for a frame, so they all hear of it before the first one is waited for.
+void RunnerSet::end(Entries runners) {
+  for (const auto& [id, entry] : runners)
+    entry.runner->postMessage(std::make_shared<ControlMessage<MessageType::Exit>>());
+}
+
+RunnerSet::Entries RunnerSet::make_runners(const Devices& devices) {
+  Entries added;
+  for (const auto& [id, device] : devices) {
+    if (!device || find(id)) continue;
+    attempt(id, [&, id = id, &device = device] {
+      const Runner runner = make_runner_(id, device);
+      runner->postMessage(std::make_shared<ControlMessage<MessageType::Stop>>());
+      added[id] = {device, runner};
+      const MutexLock lock(mutex_);
+      runners_[id] = {device, runner};
+    });
+  }
+  return added;
+}
+
+std::vector<DeviceInfo> RunnerSet::describe_devices(const Devices& devices) {
+  Entries runners;
+  std::vector<TrackingRunner::MultiModelEntry> models;
+  {
+    const MutexLock lock(mutex_);
+    runners = runners_;
+    models = virtual_devices_;
+  }
+  std::vector<DeviceInfo> list;
+  for (const auto& [id, entry] : runners) {
+    if (!devices.contains(id)) continue;
+    attempt(id, [&, id = id, &entry = entry] {
+      const DeviceInfo info = Describe(id, *entry.runner, *entry.device, mounting_);
+      if (models.empty() || models.front().source_device_id != id) {
+        list.push_back(info);
+      } else {
+        for (const auto& model : models) list.push_back(DescribeVirtual(info, model));
+      }
+    });
+  }
+  return list;
+}
+
+// Does something with one device. When that fails, the device has no runner until the next update.
+template <typename Action>
+void RunnerSet::attempt(uint32_t device_id, Action action) try {
+  action();
+} catch (const std::exception& error) {
+  ZELL_LOG(console, error, "Tracking runner of device {} failed: {}", device_id, error.what());
+  Entries failed;
+  {
+    const MutexLock lock(mutex_);
+    if (const auto entry = runners_.find(device_id); entry != runners_.end()) failed.insert(runners_.extract(entry));
+  }
+  end(std::move(failed));
+}
+
+RunnerSet::Runner RunnerSet::find(uint32_t device_id) const {
+  const MutexLock lock(mutex_);
+  return locked_find(device_id);
+}
+
+RunnerSet::Runner RunnerSet::locked_find(uint32_t device_id) const {
+  const auto found = runners_.find(device_id);
+  return found == runners_.end() ? nullptr : found->second.runner;
+}
+
+// ---- Several models on one device ----
+
+bool RunnerSet::is_source(uint32_t device_id) const {
+  return !virtual_devices_.empty() && virtual_devices_.front().source_device_id == device_id;
+}
+
+bool RunnerSet::is_virtual(uint32_t device_id) const {
+  return std::any_of(virtual_devices_.begin(), virtual_devices_.end(),
+                     [device_id](const auto& model) { return model.device_id == device_id; });
+}
+
+RunnerSet::Runner RunnerSet::find_serving(uint32_t device_id) const {
+  const MutexLock lock(mutex_);
+  return locked_find(is_virtual(device_id) ? virtual_devices_.front().source_device_id : device_id);
+}
+
+void RunnerSet::start_tracking(uint32_t device_id) {
+  {
+    const MutexLock lock(mutex_);
+    if (is_virtual(device_id)) started_virtual_devices_.insert(device_id);
+  }
+  if (const Runner runner = find_serving(device_id))
+    runner->postMessage(std::make_shared<ControlMessage<MessageType::Start>>());
+}
+
+void RunnerSet::stop_tracking(uint32_t device_id) {
+  {
+    const MutexLock lock(mutex_);
+    started_virtual_devices_.erase(device_id);
+    if (is_virtual(device_id) && !started_virtual_devices_.empty()) return;
+  }
+  if (const Runner runner = find_serving(device_id))
+    runner->postMessage(std::make_shared<ControlMessage<MessageType::Stop>>());
+}
+
+void RunnerSet::enable_multi_model_mode(uint32_t device_id, const std::vector<ICoreLayer::MultiModelRequest>& models) {
+  const MutexLock one_switch(switch_mutex_);
+  if (multi_model_source()) throw std::runtime_error("Multi-model mode already active");
+  if (models.size() < 2) throw std::runtime_error("More than one model required for multi-model mode");
+  const Runner runner = find(device_id);
+  if (!runner) throw std::invalid_argument(fmt::format("No such device: {}", device_id));
+
+  std::vector<TrackingRunner::MultiModelEntry> entries;
+  for (const auto& model : models)
+    entries.push_back({devices_.NextDeviceId(), device_id, model.model_name, model.bone_length_correction});
+  runner->enableMultiModelMode(entries);
+  set_virtual_devices(std::move(entries));
+}
+
+void RunnerSet::disable_multi_model_mode() {
+  const MutexLock one_switch(switch_mutex_);
+  const auto source = multi_model_source();
+  if (!source) throw std::runtime_error("Multi-model model is not active");
+  const Runner runner = find(*source);
+  if (!runner)
+    throw std::runtime_error(
+        "Something's gone horribly wrong. Can't disable multi-model. You should restart the service");
+  runner->disableMultiModelMode();
+  set_virtual_devices({});
+}
+
+std::optional<uint32_t> RunnerSet::multi_model_source() const {
+  const MutexLock lock(mutex_);
+  return virtual_devices_.empty() ? std::nullopt : std::optional(virtual_devices_.front().source_device_id);
+}
+
+void RunnerSet::set_virtual_devices(std::vector<TrackingRunner::MultiModelEntry> devices) {
+  reports_.set_multi_model_mode(!devices.empty());
+  {
+    const MutexLock lock(mutex_);
+    virtual_devices_ = std::move(devices);
+    started_virtual_devices_.clear();
+  }
+  reports_.onDeviceInfoChanged();  // the runner may have said so before the list could show it
+}
+
+}  // namespace zell
