@@ -208,6 +208,7 @@ enum {
   eZellPolicyFlag_SendProfiling = 0x10,   /* frames carry statistics */
   eZellPolicyFlag_RawImages = 0x40,
   eZellPolicyFlag_MapPoints = 0x80,       /* receive point mappings */
+  eZellPolicyFlag_ScreenTopTracking = 0x100,
   eZellPolicyFlag_ForceAllFrames = 0x8000
 };
 

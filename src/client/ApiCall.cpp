@@ -2,11 +2,11 @@
 
 namespace zell {
 
-void LogInternalError(const char* function, const std::exception& error, const std::source_location& where) {
+void LogInternalError(const char* function, const std::exception& error, const SourceLine& where) {
   using kestrover::log::Level;
   const auto& logger = kestrover::log::zellc_logger();
   if (!logger->should_log(Level::error)) return;
-  logger->log(Level::error, {where.file_name(), function, static_cast<int>(where.line())},
+  logger->log(Level::error, {where.file, function, where.line},
               fmt::format("Internal error, exception: {}", error.what()));
 }
 

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <exception>
-#include <source_location>
 
 #include "client/ApiCallTrace.h"
 #include "client/ApiException.h"
@@ -12,14 +11,14 @@ namespace zell {
 
 // Logs "Internal error, exception: " with its text.
 void LogInternalError(const char* function, const std::exception& error,
-                      const std::source_location& where = std::source_location::current());
+                      const SourceLine& where = SourceLine::Here());
 
 // Runs the body of an exported function without a tracer. An exception is logged and gives `failed`.
 //
 //   return Unthrown(__func__, int64_t{0}, [] { return ZellClockNow(); });
 template <typename Result, typename Body>
 Result Unthrown(const char* function, Result failed, Body body,
-                const std::source_location& where = std::source_location::current()) {
+                const SourceLine& where = SourceLine::Here()) {
   try {
     return body();
   } catch (const std::exception& error) {
@@ -28,7 +27,7 @@ Result Unthrown(const char* function, Result failed, Body body,
   }
 }
 template <typename Body>
-void Unthrown(const char* function, Body body, const std::source_location& where = std::source_location::current()) {
+void Unthrown(const char* function, Body body, const SourceLine& where = SourceLine::Here()) {
   try {
     body();
   } catch (const std::exception& error) {
@@ -52,46 +51,59 @@ eZellResult Guarded(Work work) {
 // eZellResult_InternalError. The work takes no argument.
 template <typename Work>
 eZellResult PlainCall(const char* function, Work work,
-                      const std::source_location& where = std::source_location::current()) {
-  return Unthrown(function, eZellResult_InternalError, [&] {
+                      const SourceLine& where = SourceLine::Here()) {
+  const auto traced = [&]() -> eZellResult {
     ApiCallTrace trace(function, where);
-    return trace.Return(work(), where);
-  }, where);
+    return trace.Return(eZellResult{work()}, where);
+  };
+  return Unthrown(function, eZellResult_InternalError, traced, where);
 }
 
-// A traced function of a connection. `arguments` says whether the other arguments will do; if not, or for a null handle,
-// the result is eZellResult_InvalidArgument. The work takes the connection, which lives until it returns.
+// The work with the connection, which lives until it returns. `arguments` says whether the function's other arguments will
+// do; if not, or for a null handle, the result is eZellResult_InvalidArgument.
+template <typename Work>
+eZellResult WithConnection(ZellConnectionHandle handle, bool arguments, Work work) {
+  if (!handle || !arguments) return eZellResult_InvalidArgument;
+  const std::shared_ptr<ZellConnection> connection = handle->connection;
+  return connection ? work(*connection) : eZellResult_NotConnected;
+}
+
+// A traced function of a connection.
 //
 //   eZellResult ZellGetConnectionInfo(ZellConnectionHandle handle, ZellConnectionInfo* info) {
 //     return PlainCall(__func__, handle, info != nullptr, [&](zell::ZellConnection& connection) { ... });
 //   }
 template <typename Work>
 eZellResult PlainCall(const char* function, ZellConnectionHandle handle, bool arguments, Work work,
-                      const std::source_location& where = std::source_location::current()) {
-  return PlainCall(function, [&]() -> eZellResult {
-    if (!handle || !arguments) return eZellResult_InvalidArgument;
-    const std::shared_ptr<ZellConnection> connection = handle->connection;
-    return connection ? work(*connection) : eZellResult_NotConnected;
-  }, where);
+                      const SourceLine& where = SourceLine::Here()) {
+  return PlainCall(function, [&] { return WithConnection(handle, arguments, work); }, where);
 }
 
 // The same, but an exception gives its own result and nothing is logged.
 template <typename Work>
 eZellResult GuardedCall(const char* function, ZellConnectionHandle handle, bool arguments, Work work,
-                        const std::source_location& where = std::source_location::current()) {
+                        const SourceLine& where = SourceLine::Here()) {
   return PlainCall(function, handle, arguments,
                    [&](ZellConnection& connection) { return Guarded([&] { return work(connection); }); }, where);
 }
 
-// A traced function of a connection that returns nothing. Without a connection it does nothing.
+// A traced function that returns nothing.
 template <typename Work>
-void VoidCall(const char* function, ZellConnectionHandle handle, Work work,
-              const std::source_location& where = std::source_location::current()) {
+void VoidCall(const char* function, Work work, const SourceLine& where = SourceLine::Here()) {
   Unthrown(function, [&] {
     ApiCallTrace trace(function, where);
+    work();
+    trace.Return(where);
+  }, where);
+}
+
+// The same for a connection; without one it does nothing.
+template <typename Work>
+void VoidCall(const char* function, ZellConnectionHandle handle, Work work,
+              const SourceLine& where = SourceLine::Here()) {
+  VoidCall(function, [&] {
     const std::shared_ptr<ZellConnection> connection = handle ? handle->connection : nullptr;
     if (connection) work(*connection);
-    trace.Return(where);
   }, where);
 }
 

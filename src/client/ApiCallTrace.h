@@ -4,12 +4,20 @@
 #include <fmt/format.h>
 
 #include <memory>
-#include <source_location>
 #include <type_traits>
 
 #include "foundation/log/Logger.h"
 
 namespace zell {
+
+// A place in the source: as a default argument, that of the caller.
+struct SourceLine {
+  static constexpr SourceLine Here(const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+    return {file, line};
+  }
+  const char* file;
+  int line;
+};
 
 // Logs that a call begins, and how it ends: with a value, without one, at the end of the function or by an exception.
 //
@@ -17,15 +25,13 @@ namespace zell {
 //   return trace.Return(work());
 class ApiCallTrace {
  public:
-  using Location = std::source_location;
-
-  explicit ApiCallTrace(const char* function, const Location& begin = Location::current());
+  explicit ApiCallTrace(const char* function, const SourceLine& begin = SourceLine::Here());
   ~ApiCallTrace();
   ApiCallTrace(const ApiCallTrace&) = delete;
   ApiCallTrace& operator=(const ApiCallTrace&) = delete;
 
   template <typename Value>
-  Value Return(Value value, const Location& end = Location::current()) {
+  Value Return(Value value, const SourceLine& end = SourceLine::Here()) {
     if (logger_.should_log(kestrover::log::Level::trace)) {
       if constexpr (std::is_pointer_v<Value>) {
         log(end, fmt::format("return {}", fmt::ptr(value)));
@@ -36,15 +42,15 @@ class ApiCallTrace {
     armed_ = false;
     return value;
   }
-  void Return(const Location& end = Location::current()) { finish(end, "return"); }
-  void DropThrough(const Location& end = Location::current()) { finish(end, "drop through"); }
+  void Return(const SourceLine& end = SourceLine::Here()) { finish(end, "return"); }
+  void DropThrough(const SourceLine& end = SourceLine::Here()) { finish(end, "drop through"); }
 
  private:
-  void finish(const Location& end, const char* how);
-  void log(const Location& location, std::string_view what) const;
+  void finish(const SourceLine& end, const char* how);
+  void log(const SourceLine& location, std::string_view what) const;
 
   const char* const function_;
-  const Location begin_;
+  const SourceLine begin_;
   kestrover::log::Logger& logger_;
   bool armed_ = true;  // until the end has been logged
 };

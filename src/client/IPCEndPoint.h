@@ -1,6 +1,7 @@
 // The session's end of the way to the server.
 #pragma once
 
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <vector>
@@ -30,10 +31,9 @@ class IPCEndPoint {
   virtual bool close() = 0;                              // false when that had been done before
   virtual bool isDisconnected() const = 0;
 
-  // The message stays queued until one of the receives takes it. A timeout of 0 only looks.
-  virtual MessageHeader waitForMessage(int64_t timeout_ms) = 0;
-  virtual void receive(std::vector<uint8_t>& message) = 0;
-  virtual uint32_t receive(void* buffer, uint32_t capacity) = 0;  // 0 when the message, now gone, was larger
+  // The message stays queued until receive() takes it. Returns early when the connection is lost.
+  virtual MessageHeader waitForMessage(std::chrono::steady_clock::time_point deadline) = 0;
+  virtual void receive(std::vector<uint8_t>& message) = 0;  // leaves the vector alone when nothing is queued
   // When the receiver has fallen behind: drops the images and the messages of 2 seconds ago that stand before the next
   // fresh protocol message.
   virtual void dropStaleMessages() = 0;

@@ -22,4 +22,37 @@ constexpr bool MarksDarkFrames(uint32_t product_id) {
          product_id == kQuintarController2ProductId || product_id == kBorrakRig2ProductId;
 }
 
+struct Product {
+  uint32_t id;
+  const char* name;
+};
+
+// What applications may call them. Cameras in their boot loader and those made for tests have ids of their own.
+inline constexpr Product kProducts[] = {
+    {kQtcProductId, "QTC"},
+    {kVro350ProductId, "VRO350"},
+    {kOstraProductId, "Ostra"},
+    {kQuintarController2ProductId, "Quintar Controller 2"},
+    {kBorrakRig2ProductId, "Borrak Rig 2"},
+    {kKVistaProductId, "K Vista"},
+    {0x1100, "Boot loader"},
+    {0x1101, "QTC boot loader"},
+    {0x1102, "VRO350 boot loader"},
+    {0x1103, "Ostra boot loader"},
+    {0x1104, "Quintar Controller 2 boot loader"},
+    {0x1105, "Borrak Rig 2 boot loader"},
+    {0x1106, "K Vista boot loader"},
+    {0x1201, "QTC test"},
+    {0x1202, "VRO350 test"},
+    {0x1203, "Ostra test"},
+    {0x1204, "Quintar Controller 2 test"},
+    {0x1205, "Borrak Rig 2 test"},
+    {0x1206, "K Vista test"},
+    {0x11001, "QTC sample"},
+    {0x11002, "VRO350 sample"},
+    {0x11003, "Ostra sample"},
+    {0x11004, "Quintar Controller 2 sample"},
+    {0x11005, "Borrak Rig 2 sample"},
+};
+
 }  // namespace zell
