@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "tests/models/AotHandFiles.h"
+#include "tests/models/ModelArchiveFile.h"
 
 namespace test_models {
 
@@ -151,10 +152,6 @@ std::vector<TfliteWriter::Tensor> write_hands(TfliteWriter& writer, const HandMo
   }
   if (model.fails_on_white) outputs.push_back(write_failure(writer, at, features));
   return outputs;
-}
-
-std::vector<uint8_t> bytes_of(const std::string& text) {
-  return {text.begin(), text.end()};
 }
 
 }  // namespace

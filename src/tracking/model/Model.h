@@ -51,6 +51,13 @@ class ModelStage {
   std::string GetMetadataPath() const { return description_.metadata_path.value_or(""); }
   std::vector<uint8_t> GetMetadata() const { return read(description_.metadata_path); }
 
+  // "all" runs everywhere; letter case doesn't matter.
+  bool MatchesOs(const std::string& os) const;
+  // The extensions are compared as they are written. Those that aren't offered are added to `missing`, unless the
+  // architecture itself doesn't fit.
+  bool MatchesArch(const std::string& arch, const std::vector<std::string>& offered_extensions,
+                   std::vector<std::string>* missing = nullptr) const;
+
  private:
   std::vector<uint8_t> read(const std::optional<std::string>& path) const;
 
@@ -77,6 +84,9 @@ class Model {
   int32_t GetModelId() const { return model_id_; }  // the same for all models of an archive
   const std::vector<std::string>& GetFeatures() const { return features_; }
   const std::vector<ModelStage>& GetStages() const { return stages_; }
+  // One without files and names when there is none.
+  const ModelStage& GetStage(const std::string& id) const;
+  const ModelStage& GetStage(size_t position) const;
   Resolution GetImageResolution() const { return image_resolution_; }
   std::string GetCalibrationFormat() const { return calibration_format_; }
   int32_t GetCameraCount() const { return camera_count_; }

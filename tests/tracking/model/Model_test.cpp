@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "tracking/model/ModelInfo.h"
+
 namespace zell {
 namespace {
 
@@ -51,6 +53,17 @@ TEST(Model, NeedsTheSignalProcessorWhenOneStageDoes) {
   EXPECT_TRUE(model.UsesDsp());
   EXPECT_TRUE(model.Matches({"hands-1.zdat", "near"}));
   EXPECT_FALSE(model.Matches({"hands-2.zdat", "near"}));
+}
+
+TEST(Model, IsSummedUpByItsTags) {
+  Model model("hands-12.zdat", 12, "hands_v1", 2, {320, 240}, "fisheye", false, false, std::nullopt);
+  model.AddFeature("ui_mode");
+  const ModelInfo info = GetModelInfo(model);
+  EXPECT_THAT(info.tags, ElementsAre("320x240", "camera_count:2", "cpu", "calibration:fisheye", "model_id:12",
+                                     "model_name:hands_v1"));
+  EXPECT_THAT(info.features, ElementsAre("ui_mode"));
+  EXPECT_THAT(GetModelInfo({"hands.zdat", -1, "", 1, {0, 0}, "", true, true, std::nullopt}).tags,
+              ElementsAre("0x0", "camera_count:1", "framesub", "dsp", "calibration:", "model_id:-1", "model_name:"));
 }
 
 }  // namespace
