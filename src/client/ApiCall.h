@@ -47,6 +47,21 @@ eZellResult Guarded(Work work) {
   }
 }
 
+// A function without a tracer and without a connection. An exception gives its own result; one that has none is logged.
+template <typename Work>
+eZellResult UntracedCall(const char* function, Work work, const SourceLine& where = SourceLine::Here()) {
+  return Unthrown(
+      function, eZellResult_InternalError,
+      [&]() -> eZellResult {
+        try {
+          return work();
+        } catch (const api_exception& failure) {
+          return failure.result();
+        }
+      },
+      where);
+}
+
 // A traced function whose exceptions, also those with a result of their own, are logged and give
 // eZellResult_InternalError. The work takes no argument.
 template <typename Work>

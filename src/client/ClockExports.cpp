@@ -1,6 +1,6 @@
 // Functions for clocks.
+#include "client/ApiCall.h"
 #include "client/ClockRebaser.h"
-#include "client/UntracedCall.h"
 #include "foundation/system/Clock.h"
 
 int64_t ZellGetNow(void) {

@@ -1,6 +1,6 @@
 // Functions for recordings of tracking frames.
+#include "client/ApiCall.h"
 #include "client/TrackingFrameBuffer.h"
-#include "client/UntracedCall.h"
 #include "client/ZellRecordingImpl.h"
 
 eZellResult ZellRecordingOpen(ZellRecording* recording, const char* path, uint32_t mode) {
