@@ -1,0 +1,33 @@
+#include "server/network_layer/ClientOutbox.h"
+
+#include "foundation/log/Logger.h"
+
+namespace zell {
+
+bool ClientOutbox::is_behind() {
+  return check_progress() > kBehind;
+}
+
+bool ClientOutbox::send(FrameType type, const vek::net::SharedData& payload) {
+  check_progress();
+  if (!connection_->sendShared(type, payload)) return false;
+  handed_over_ += vek::net::FrameHeader::kSize + payload.size;
+  return true;
+}
+
+size_t ClientOutbox::check_progress() {
+  const size_t waiting = connection_->unsentBytes();
+  const uint64_t taken = handed_over_ - waiting;
+  const auto now = Clock::now();
+  if (waiting == 0 || taken != taken_) {
+    taken_ = taken;
+    last_progress_ = now;
+  }
+  if (now - last_progress_ > kPatience || waiting > kLargestBacklog) {
+    ZELL_LOG(server, warning, "Disconnecting {}, which does not read what it is sent", connection_->getAddress());
+    connection_->close();
+  }
+  return waiting;
+}
+
+}  // namespace zell
