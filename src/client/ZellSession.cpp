@@ -121,8 +121,8 @@ void ZellSession::refuse(const Message::AuthenticateResponse& answer) {
   refusal_ = "The authentication failed. Client and server protocol versions are not compatible. \n";
   refusal_ += "Server protocol version:" + answer.protocol_version() + "\n";
   refusal_ += std::string("Client protocol version:") + protocol_version;
+  ZELL_LOG(zellc, error, "{}", refusal_);
   queue_.Post([this] {
-    ZELL_LOG(zellc, error, "{}", refusal_);
     event_.Set(eZellEventType_LogEvent, ZellLogEvent{1, SteadyNanoseconds() / 1'000'000, refusal_.c_str()});
   });
   endpoint_->close();
