@@ -1,5 +1,6 @@
 #include "client/DeviceCalibrations.h"
 
+#include <Eigen/LU>
 #include <algorithm>
 #include <limits>
 #include <opencv2/core.hpp>
