@@ -1,6 +1,7 @@
 // A control request's round trip beside a bare websocket echo, and what streaming an image costs the tracking loop.
 #include <benchmark/benchmark.h>
 
+#include <list>
 #include <opencv2/core/mat.hpp>
 
 #include "bench/WebsocketEcho.h"
@@ -50,24 +51,42 @@ void BM_UncontendedLock(benchmark::State& state) {
 }
 BENCHMARK(BM_UncontendedLock);
 
-// One 768 x 384 frame per turn, at most as fast as the subscribers read.
+// What a tracking loop pays when nobody watches.
+void BM_SendTrackingImageToNobody(benchmark::State& state) {
+  Server server;
+  const cv::Mat image = cv::Mat::zeros(768, 384, CV_8U);
+  const auto stream = server.host.GetImageStreaming();
+  for (auto _ : state) stream->SendTrackingImage(image);
+}
+BENCHMARK(BM_SendTrackingImageToNobody);
+
+// One 768 x 384 frame per turn, until every subscriber has it: the sender's work and that of the server's own thread.
+template <typename Send>
+void stream_images(benchmark::State& state, uint16_t port, Send send) {
+  std::list<OpenWebsocketPeer> subscribers;
+  for (int64_t i = 0; i < state.range(0); ++i) {
+    subscribers.emplace_back(port).ask(R"({"type":"SubscribeImageStreaming"})");
+  }
+  for (auto _ : state) {
+    send();
+    for (auto& subscriber : subscribers) subscriber.receive();
+  }
+}
+
+void BM_BareWebsocketImage(benchmark::State& state) {
+  const uint16_t port = test_support::free_port();
+  WebsocketEcho server(port);
+  const std::string frame(9 + 768 * 384, '\0');
+  stream_images(state, port, [&] { server.send_to_all(frame); });
+}
+BENCHMARK(BM_BareWebsocketImage)->Arg(1)->Arg(5)->Arg(20)->UseRealTime()->MeasureProcessCPUTime();
+
 void BM_SendTrackingImage(benchmark::State& state) {
   Server server;
   const cv::Mat image = cv::Mat::zeros(768, 384, CV_8U);
-  std::vector<std::unique_ptr<OpenWebsocketPeer>> subscribers(state.range(0));
-  for (auto& subscriber : subscribers) {
-    subscriber = std::make_unique<OpenWebsocketPeer>(server.port);
-    subscriber->ask(R"({"type":"SubscribeImageStreaming"})");
-  }
   const auto stream = server.host.GetImageStreaming();
-  for (auto _ : state) {
-    stream->SendTrackingImage(image);
-    if (subscribers.empty()) continue;
-    state.PauseTiming();
-    for (auto& subscriber : subscribers) subscriber->receive();
-    state.ResumeTiming();
-  }
+  stream_images(state, server.port, [&] { stream->SendTrackingImage(image); });
 }
-BENCHMARK(BM_SendTrackingImage)->Arg(0)->Arg(1)->Arg(5);
+BENCHMARK(BM_SendTrackingImage)->Arg(1)->Arg(5)->Arg(20)->UseRealTime()->MeasureProcessCPUTime();
 
 }  // namespace

@@ -44,10 +44,10 @@ function(zell_bench name)
   target_link_libraries(${name} PRIVATE ${BENCH_USES} benchmark::benchmark_main)
 endfunction()
 
-# zell_websocket_source(a.cpp): a source that includes the websocket library, which is no valid C++20.
-function(zell_websocket_source source)
-  set_source_files_properties(${source} PROPERTIES COMPILE_OPTIONS -std=c++17
-                                                   COMPILE_DEFINITIONS _WEBSOCKETPP_CPP11_STL_)
+# zell_websocket_sources(a.cpp ...): sources that include the websocket library, which is no valid C++20.
+function(zell_websocket_sources)
+  set_source_files_properties(${ARGN} PROPERTIES COMPILE_OPTIONS -std=c++17
+                                                 COMPILE_DEFINITIONS _WEBSOCKETPP_CPP11_STL_)
 endfunction()
 
 # zell_fuzz(SOURCES a_fuzz.cpp USES room ...): a libFuzzer program for the room whose tests/.../fuzz this is. Only the preset

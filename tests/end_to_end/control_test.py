@@ -41,9 +41,10 @@ class Websocket:
 
 
 class Control(unittest.TestCase):
-    def serve(self, **options):
+    def serve(self, address="127.0.0.1"):
         port = free_port()
-        server = Zelld(settings={"hand_tracker_config.json": {"broadcast_server_port": port}}, **options)
+        settings = {"broadcast_server_port": port, "broadcast_server_ip": address}
+        server = Zelld(settings={"hand_tracker_config.json": settings})
         self.addCleanup(server.__exit__)
         server.wait_for("Running telemetry server on")
         return server, port
@@ -53,10 +54,8 @@ class Control(unittest.TestCase):
         return subprocess.Popen(
             [ZELLCTL, *map(str, arguments)],
             env=environment,
-            stdin=subprocess.PIPE,
-            stdout=subprocess.PIPE,
             text=True,
-            **options,
+            **{"stdin": subprocess.PIPE, "stdout": subprocess.PIPE, **options},
         )
 
     def test_requests_get_their_replies(self):
@@ -125,6 +124,16 @@ class Control(unittest.TestCase):
             stream.close()
         self.assertIn("Error occurred: Failed to get a response from the server, is the Kestrover Tracking service running?", text)
         self.assertEqual(play.returncode, 1)
+
+    def test_zellctl_reaches_an_ipv6_server(self):
+        server, _ = self.serve("::1")
+        text, _ = self.zellctl(server, "--help").communicate(timeout=60)
+        self.assertNotIn("Warning", text)
+
+    def test_output_that_is_lost_shows_in_the_exit_status(self):
+        server, _ = self.serve()
+        with open("/dev/full", "w") as full:
+            self.assertNotEqual(self.zellctl(server, "--help", stdout=full).wait(60), 0)
 
     def test_zellctl_without_a_server(self):
         server, _ = self.serve()

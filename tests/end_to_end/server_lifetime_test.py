@@ -1,8 +1,10 @@
 """The server as an operator sees it: started, told to stop, configured by files and environment."""
 
+import os
 import signal
 import struct
 import subprocess
+import time
 import unittest
 
 from zelld import Zelld
@@ -41,6 +43,16 @@ class ServerLifetime(unittest.TestCase):
         with Zelld(environment=FAKE_DEVICE) as server:
             self.assertNotEqual(server.wait(), 0)
             self.assertIn("Exit with exception: ", server.log())
+
+    def test_it_outlives_whoever_reads_its_output(self):
+        reader, output = os.pipe()
+        with Zelld(output=output) as server:
+            os.close(output)
+            os.read(reader, 1)
+            os.close(reader)
+            time.sleep(0.2)
+            self.assertEqual(server.stop(), 0)
+            self.assertIn("Finished", (server.directory / "tracker_log.txt").read_text())
 
     def test_listening_settings_come_from_the_file_beside_the_program(self):
         config = {"zell_server_config": {"port": "2000", "num_ports": 3}}

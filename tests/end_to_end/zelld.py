@@ -23,7 +23,7 @@ def free_port():
 class Zelld:
     """Files for the bin directory and the configuration directory are given as {name: bytes or JSON value}."""
 
-    def __init__(self, beside_program=None, settings=None, environment=None):
+    def __init__(self, beside_program=None, settings=None, environment=None, output=None):
         self.directory = pathlib.Path(tempfile.mkdtemp(prefix="zelld-test-"))
         for folder, files in (("bin", beside_program), ("settings", settings)):
             (self.directory / folder).mkdir()
@@ -36,11 +36,11 @@ class Zelld:
         inherited = {k: v for k, v in os.environ.items() if not k.startswith(("LIBVESK_", "ZELL_"))}
         own = {"LIBVESK_CONFIG_DIR": self.directory / "settings", "LIBVESK_LOGDIR": self.directory}
         self.log_path = self.directory / "output"
-        with self.log_path.open("wb") as output:
+        with self.log_path.open("wb") as log:
             self.process = subprocess.Popen(
                 [self.directory / "bin" / "zelld"],
                 env={**inherited, **own, **(environment or {})},
-                stdout=output,
+                stdout=log if output is None else output,
                 stderr=subprocess.STDOUT,
             )
 

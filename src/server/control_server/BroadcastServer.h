@@ -1,13 +1,12 @@
-// The websocket server of the control channel. The websocket library stays inside the source file.
 #pragma once
 
-#include <array>
-#include <atomic>
 #include <memory>
-#include <mutex>
+#include <stop_token>
 #include <string>
 
+#include "foundation/threads/Mutex.h"
 #include "server/control_server/ControlDispatcher.h"
+#include "server/control_server/ControlSession.h"
 #include "server/control_server/ImageScale.h"
 #include "wire/telemetry/TelemetrySenders.h"
 
@@ -20,15 +19,10 @@ class broadcast_server : public IImageStreaming,
                          public INotificationSender,
                          public IFrameMetricsSender {
  public:
-  broadcast_server();
-  ~broadcast_server() override;
-
   ControlDispatcher& dispatcher() { return dispatcher_; }
 
-  // One turn is prepare, then run on a thread, which serves until stop. run throws when it cannot listen.
-  void prepare();
-  void run(const std::string& ip, const std::string& port);
-  void stop();
+  // Serves on the calling thread until the stop. Throws when it cannot listen. May be called again afterwards.
+  void run(const std::string& ip, const std::string& port, const std::stop_token& stop);
 
   void SetImageScalingEnabled(bool enabled) { scale_.SetEnabled(enabled); }
   float GetImageScaleFactor() const { return scale_.factor(); }
@@ -44,16 +38,11 @@ class broadcast_server : public IImageStreaming,
   void SendFrameMetrics(const kr::TrackingHands& hands) override;
 
  private:
-  class Session;
-  enum class Receivers { All, Images, FrameMetrics, Patches };
-  using Counts = std::array<std::atomic<size_t>, 4>;  // by Receivers
-
-  bool has(Receivers receivers) const { return counts_[static_cast<size_t>(receivers)] != 0; }
-  std::shared_ptr<Session> session() const;
+  std::shared_ptr<ControlSession> session_with(Receivers receivers) const;  // null when nobody would receive it
+  void set_session(std::shared_ptr<ControlSession> session);
 
   ControlDispatcher dispatcher_;
   ImageScale scale_;
-  Counts counts_{};  // kept by the session, so that senders without receivers pay one load
-  mutable std::mutex mutex_;
-  std::shared_ptr<Session> session_;  // guarded by mutex_; empty before the first turn
+  mutable zell::Mutex mutex_;
+  std::shared_ptr<ControlSession> session_ ZELL_GUARDED_BY(mutex_);  // while it runs
 };

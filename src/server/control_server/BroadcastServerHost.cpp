@@ -29,19 +29,16 @@ void BroadcastServerHost::UnregisterRawMessageHandler(const std::shared_ptr<IRaw
 
 void BroadcastServerHost::Start(const std::string& ip, const std::string& port) {
   if (thread_.joinable()) return;
-  server_->prepare();
-  thread_ = std::jthread([this, ip, port] { StartHost(ip, port); });
+  thread_ = std::jthread([this, ip, port](const std::stop_token& stop) { StartHost(ip, port, stop); });
 }
 
-void BroadcastServerHost::StartHost(const std::string& ip, const std::string& port) try {
+void BroadcastServerHost::StartHost(const std::string& ip, const std::string& port, const std::stop_token& stop) try {
   ZELL_LOG(console, info, "Running telemetry server on {}:{}", ip, port);
-  server_->run(ip, port);
+  server_->run(ip, port, stop);
 } catch (const std::exception& error) {
   ZELL_LOG(console, error, "Exception Broadcast Server failed to start and will be disabled {}", error.what());
 }
 
 void BroadcastServerHost::Stop() {
-  if (!thread_.joinable()) return;
-  server_->stop();
-  thread_.join();
+  thread_ = {};  // asks it to stop and waits
 }

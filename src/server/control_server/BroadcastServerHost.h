@@ -33,7 +33,7 @@ class BroadcastServerHost : public TelemetryHost {
   float GetImageScaleFactor() const { return server_->GetImageScaleFactor(); }
 
  private:
-  void StartHost(const std::string& ip, const std::string& port);
+  void StartHost(const std::string& ip, const std::string& port, const std::stop_token& stop);
 
   std::shared_ptr<broadcast_server> server_;
   std::jthread thread_;

@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "foundation/log/Logger.h"
-#include "server/control_server/ReplyTo.h"
+#include "server/control_server/Replies.h"
 
 using zell::ReplyWithError;
 
@@ -18,33 +18,36 @@ void remove_first(std::vector<std::shared_ptr<Handler>>& handlers, const std::sh
   if (found != handlers.end()) handlers.erase(found);
 }
 
-template <typename Handler>
-std::vector<std::shared_ptr<Handler>> copy_of(const std::vector<std::shared_ptr<Handler>>& handlers,
-                                              std::mutex& mutex) {
-  std::lock_guard lock(mutex);
-  return handlers;
-}
-
 }  // namespace
 
 void ControlDispatcher::Register(std::shared_ptr<IMessageHandler> handler) {
-  std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   handlers_.push_back(std::move(handler));
 }
 
 void ControlDispatcher::Register(std::shared_ptr<IRawMessageHandler> handler) {
-  std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   raw_handlers_.push_back(std::move(handler));
 }
 
 void ControlDispatcher::Unregister(const std::shared_ptr<IMessageHandler>& handler) {
-  std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   remove_first(handlers_, handler);
 }
 
 void ControlDispatcher::Unregister(const std::shared_ptr<IRawMessageHandler>& handler) {
-  std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   remove_first(raw_handlers_, handler);
+}
+
+std::vector<std::shared_ptr<IMessageHandler>> ControlDispatcher::handlers() {
+  const zell::MutexLock lock(mutex_);
+  return handlers_;
+}
+
+std::vector<std::shared_ptr<IRawMessageHandler>> ControlDispatcher::raw_handlers() {
+  const zell::MutexLock lock(mutex_);
+  return raw_handlers_;
 }
 
 std::string ControlDispatcher::Reply(const std::string& text, const std::function<void(Stream)>& subscribe) {
@@ -69,7 +72,7 @@ std::string ControlDispatcher::Reply(const std::string& text, const std::functio
 }
 
 std::optional<std::string> ControlDispatcher::raw_reply(const std::string& text) try {
-  for (const auto& handler : copy_of(raw_handlers_, mutex_)) {
+  for (const auto& handler : raw_handlers()) {
     if (auto reply = handler->HandleMessage(text)) return reply;
   }
   return std::nullopt;
@@ -96,7 +99,7 @@ DiagnosticMessage ControlDispatcher::reply_to(const DiagnosticMessage& request,
     ZELL_LOG(console, debug, "Client cannot subscribe to patches because patch streaming is disabled");
     return ReplyWithError(request, "Cannot subscribe to patches because patch streaming is disabled");
   }
-  for (const auto& handler : copy_of(handlers_, mutex_)) {
+  for (const auto& handler : handlers()) {
     if (auto reply = handler->HandleMessage(request)) return *reply;
   }
   return ReplyWithError(request, "Unexpected request");

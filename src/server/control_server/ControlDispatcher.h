@@ -2,10 +2,10 @@
 
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
 
+#include "foundation/threads/Mutex.h"
 #include "server/control_server/MessageHandlers.h"
 
 // Turns every received text into its one reply. It knows nothing of sockets; what a subscription means is told by the
@@ -22,10 +22,12 @@ class ControlDispatcher {
   std::string Reply(const std::string& text, const std::function<void(Stream)>& subscribe);
 
  private:
+  std::vector<std::shared_ptr<IMessageHandler>> handlers() ZELL_EXCLUDES(mutex_);
+  std::vector<std::shared_ptr<IRawMessageHandler>> raw_handlers() ZELL_EXCLUDES(mutex_);
   std::optional<std::string> raw_reply(const std::string& text);
   DiagnosticMessage reply_to(const DiagnosticMessage& request, const std::function<void(Stream)>& subscribe);
 
-  std::mutex mutex_;
-  std::vector<std::shared_ptr<IMessageHandler>> handlers_;         // guarded by mutex_
-  std::vector<std::shared_ptr<IRawMessageHandler>> raw_handlers_;  // guarded by mutex_
+  zell::Mutex mutex_;
+  std::vector<std::shared_ptr<IMessageHandler>> handlers_ ZELL_GUARDED_BY(mutex_);
+  std::vector<std::shared_ptr<IRawMessageHandler>> raw_handlers_ ZELL_GUARDED_BY(mutex_);
 };

@@ -16,20 +16,20 @@ float factor_for(const cv::Mat& image) {
 }  // namespace
 
 void ImageScale::SetEnabled(bool enabled) {
-  std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   enabled_ = enabled;
   if (!enabled) factor_ = 1;
 }
 
 float ImageScale::factor() const {
-  std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   return factor_;
 }
 
 cv::Mat ImageScale::Apply(const cv::Mat& image) {
   float factor;
   {
-    std::lock_guard lock(mutex_);
+    const zell::MutexLock lock(mutex_);
     if (!enabled_) return image;
     factor = factor_ = factor_for(image);
   }

@@ -1,7 +1,8 @@
 #pragma once
 
-#include <mutex>
 #include <opencv2/core/mat.hpp>
+
+#include "foundation/threads/Mutex.h"
 
 // Shrinks streamed images, so that the larger of their height and half their width is at most 200 pixels. Control
 // requests switch it while tracking threads scale.
@@ -14,7 +15,7 @@ class ImageScale {
   cv::Mat Apply(const cv::Mat& image);
 
  private:
-  mutable std::mutex mutex_;
-  bool enabled_ = false;  // guarded by mutex_
-  float factor_ = 1;      // guarded by mutex_; 1 while scaling is off
+  mutable zell::Mutex mutex_;
+  bool enabled_ ZELL_GUARDED_BY(mutex_) = false;
+  float factor_ ZELL_GUARDED_BY(mutex_) = 1;  // 1 while scaling is off
 };

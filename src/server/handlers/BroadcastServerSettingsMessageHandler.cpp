@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "foundation/log/Logger.h"
-#include "server/control_server/ReplyTo.h"
+#include "server/control_server/Replies.h"
 
 namespace zell {
 namespace {

@@ -1,6 +1,6 @@
 #include "server/handlers/DeviceMessageHandler.h"
 
-#include "server/control_server/ReplyTo.h"
+#include "server/control_server/Replies.h"
 
 namespace zell {
 

@@ -11,7 +11,7 @@
 #include "foundation/config/ResourceManager.h"
 #include "foundation/json/LowerCase.h"
 #include "foundation/log/Logger.h"
-#include "server/control_server/ReplyTo.h"
+#include "server/control_server/Replies.h"
 
 namespace zell {
 namespace {

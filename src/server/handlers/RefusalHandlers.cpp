@@ -1,7 +1,7 @@
 #include "server/handlers/RefusalHandlers.h"
 
 #include "foundation/log/Logger.h"
-#include "server/control_server/ReplyTo.h"
+#include "server/control_server/Replies.h"
 
 namespace zell {
 namespace {

@@ -1,7 +1,7 @@
 #include "server/handlers/ResourceMessageHandler.h"
 
 #include "foundation/config/ResourceManager.h"
-#include "server/control_server/ReplyTo.h"
+#include "server/control_server/Replies.h"
 
 namespace zell {
 

@@ -102,20 +102,20 @@ void ServerMain::Stop() {
 }
 
 uint32_t ServerMain::RegisterCallback(const std::function<void()>& callback) {
-  const std::lock_guard lock(callback_mutex_);
+  const MutexLock lock(callback_mutex_);
   callbacks_[next_callback_id_] = callback;
   return next_callback_id_++;
 }
 
 void ServerMain::UnregisterCallback(uint32_t id) {
-  const std::lock_guard lock(callback_mutex_);
+  const MutexLock lock(callback_mutex_);
   callbacks_.erase(id);
 }
 
 void ServerMain::RunCallbacks() {
   auto pause = std::chrono::milliseconds(500);
   {
-    const std::lock_guard lock(callback_mutex_);
+    const MutexLock lock(callback_mutex_);
     for (const auto& [id, callback] : callbacks_) callback();
     // Other threads need this moment to get the lock.
     if (!callbacks_.empty()) pause = std::chrono::milliseconds(1);

@@ -5,12 +5,12 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 
 #include "cameras/device_layer/DeviceLayer.h"
 #include "foundation/config/Config.h"
 #include "foundation/system/UIThreadRegistry.h"
+#include "foundation/threads/Mutex.h"
 #include "server/control_server/BroadcastServerHost.h"
 #include "server/main/ServerConfig.h"
 #include "server/main/StatsReporter.h"
@@ -52,9 +52,9 @@ class ServerMain : public UIThreadRegistry {
   State state_ = State::Stopped;
   Config config_;
 
-  std::mutex callback_mutex_;                            // held while the callbacks run
-  std::map<uint32_t, std::function<void()>> callbacks_;  // guarded by callback_mutex_
-  uint32_t next_callback_id_ = 0;                        // guarded by callback_mutex_
+  Mutex callback_mutex_;  // held while the callbacks run
+  std::map<uint32_t, std::function<void()>> callbacks_ ZELL_GUARDED_BY(callback_mutex_);
+  uint32_t next_callback_id_ ZELL_GUARDED_BY(callback_mutex_) = 0;
 
   std::unique_ptr<zell::Config> settings_;
   std::unique_ptr<BroadcastServerHost> control_server_;  // the layers below send telemetry through it

@@ -39,9 +39,8 @@ StatsReporter::StatsReporter(std::chrono::milliseconds period)
 void StatsReporter::run(const std::stop_token& stop, std::chrono::milliseconds period) {
   while (true) {
     {
-      std::unique_lock lock(mutex_);
-      const auto deadline = std::chrono::steady_clock::now() + period;
-      wake_.wait_until(lock, stop, deadline, [] { return false; });
+      MutexLock lock(mutex_);
+      wake_.wait_for(lock, stop, period, [] { return false; });
     }
     if (stop.stop_requested()) return;
     StatsCounter::instance().logStats();

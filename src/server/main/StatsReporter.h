@@ -2,11 +2,11 @@
 #pragma once
 
 #include <chrono>
-#include <condition_variable>
 #include <iosfwd>
-#include <mutex>
 #include <stop_token>
 #include <thread>
+
+#include "foundation/threads/Mutex.h"
 
 namespace zell {
 
@@ -19,8 +19,8 @@ class StatsReporter {
  private:
   void run(const std::stop_token& stop, std::chrono::milliseconds period);
 
-  std::mutex mutex_;
-  std::condition_variable_any wake_;
+  Mutex mutex_;
+  Condition wake_;
   std::jthread thread_;
 };
 

@@ -33,7 +33,7 @@ SynchronousDiagnosticConnection::~SynchronousDiagnosticConnection() = default;
 void SynchronousDiagnosticConnection::queue_reply(const std::string& text) try {
   DiagnosticMessage reply = DiagnosticMessage::FromJson(text);
   {
-    std::lock_guard lock(mutex_);
+    const zell::MutexLock lock(mutex_);
     replies_.push_back(std::move(reply));
   }
   replied_.notify_all();
@@ -44,7 +44,7 @@ void SynchronousDiagnosticConnection::queue_reply(const std::string& text) try {
 std::optional<DiagnosticMessage> SynchronousDiagnosticConnection::SendRequest(const DiagnosticMessage& request,
                                                                               std::chrono::milliseconds timeout) {
   const auto answers = [&](const DiagnosticMessage& reply) { return reply.GetType() == request.GetType(); };
-  std::unique_lock lock(mutex_);
+  zell::MutexLock lock(mutex_);
   std::erase_if(replies_, answers);  // late replies to requests that gave up
 
   lock.unlock();
@@ -53,7 +53,7 @@ std::optional<DiagnosticMessage> SynchronousDiagnosticConnection::SendRequest(co
   lock.lock();
 
   auto reply = replies_.end();
-  replied_.wait_until(lock, deadline, [&] {
+  replied_.wait_until(lock, deadline, [&]() ZELL_REQUIRES(mutex_) {
     reply = std::find_if(replies_.begin(), replies_.end(), answers);
     return reply != replies_.end();
   });

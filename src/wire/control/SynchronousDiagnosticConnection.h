@@ -1,12 +1,11 @@
 #pragma once
 
 #include <chrono>
-#include <condition_variable>
 #include <deque>
 #include <memory>
-#include <mutex>
 #include <optional>
 
+#include "foundation/threads/Mutex.h"
 #include "wire/control/DiagnosticMessage.h"
 #include "wire/control/SocketClient.h"
 
@@ -25,10 +24,10 @@ class SynchronousDiagnosticConnection {
  private:
   void queue_reply(const std::string& text);
 
-  std::mutex mutex_;
-  std::condition_variable replied_;
-  std::deque<DiagnosticMessage> replies_;       // guarded by mutex_, oldest first
-  std::unique_ptr<zell::SocketClient> client_;  // last: its thread calls queue_reply
+  zell::Mutex mutex_;
+  zell::Condition replied_;
+  std::deque<DiagnosticMessage> replies_ ZELL_GUARDED_BY(mutex_);  // oldest first
+  std::unique_ptr<zell::SocketClient> client_;                     // last: its thread calls queue_reply
 };
 
 }  // namespace kr

@@ -2,9 +2,7 @@
 #include "wire/control/WebsocketppClient.h"
 
 #include <atomic>
-#include <condition_variable>
 #include <fstream>
-#include <mutex>
 #include <thread>
 #include <websocketpp/client.hpp>
 #include <websocketpp/config/asio_no_tls_client.hpp>
@@ -12,6 +10,7 @@
 #include "foundation/json/JsonValue.h"
 #include "foundation/log/Logger.h"
 #include "foundation/paths/Directories.h"
+#include "foundation/threads/Mutex.h"
 
 namespace zell {
 namespace {
@@ -41,9 +40,9 @@ struct WebsocketppClient::Connection {
   connection_hdl open;            // I/O thread only
   bool address_reported = false;  // I/O thread only; a wrong address stays wrong with every attempt
 
-  std::mutex stop_mutex;
-  std::condition_variable stop_requested;
-  bool stopping = false;  // guarded by stop_mutex
+  Mutex stop_mutex;
+  Condition stop_requested;
+  bool stopping ZELL_GUARDED_BY(stop_mutex) = false;
 
   std::thread io_thread;
   std::thread supervisor;
@@ -66,7 +65,9 @@ void WebsocketppClient::Connection::read_settings() {
 
 void WebsocketppClient::Connection::attempt() {
   websocketpp::lib::error_code error;
-  const Endpoint::connection_ptr connection = endpoint.get_connection("ws://" + (ip.find(':') == std::string::npos ? ip : "[" + ip + "]") + ":" + port, error);
+  // In parts, since the address may be an IPv6 one, whose colons a text would need to set apart.
+  const auto address = std::make_shared<websocketpp::uri>(false, ip, port, "/");
+  const Endpoint::connection_ptr connection = endpoint.get_connection(address, error);
   if (error) {
     if (!address_reported) ZELL_LOG(console, error, "ControlPanel get connection error: {}", error.message());
     address_reported = true;
@@ -111,8 +112,9 @@ void WebsocketppClient::Connection::send(const std::string& text) {
 }
 
 bool WebsocketppClient::Connection::sleep(int64_t milliseconds) {
-  std::unique_lock<std::mutex> lock(stop_mutex);
-  return !stop_requested.wait_for(lock, std::chrono::milliseconds(milliseconds), [this] { return stopping; });
+  MutexLock lock(stop_mutex);
+  return !stop_requested.wait_for(lock, std::chrono::milliseconds(milliseconds),
+                                  [this]() ZELL_REQUIRES(stop_mutex) { return stopping; });
 }
 
 WebsocketppClient::WebsocketppClient(const char* ip, const char* port) : connection_(new Connection) {
@@ -181,7 +183,7 @@ void WebsocketppClient::SetAutoReconnect(bool reconnect) {
 void WebsocketppClient::Stop() {
   Connection& self = *connection_;
   {
-    std::lock_guard<std::mutex> lock(self.stop_mutex);
+    const MutexLock lock(self.stop_mutex);
     self.stopping = true;
   }
   self.stop_requested.notify_all();

@@ -145,9 +145,8 @@ bool AsioConnection::runOnIoThread(std::function<bool()> task) {
 }
 
 int AsioConnection::descriptor() {
-  return context_->run([link = current_link()] {
-    return link && link->socket.is_open() ? link->socket.native_handle() : -1;
-  });
+  return context_->run(
+      [link = current_link()] { return link && link->socket.is_open() ? link->socket.native_handle() : -1; });
 }
 
 // --- Connecting

@@ -40,7 +40,7 @@ class AsioConnection : public Connection {
   virtual bool tellsDisconnectBeforeConnectFailed() const { return false; }
 
   bool isEstablished() const;  // the connect has succeeded and the end has not come
-  int descriptor();  // of the socket, -1 when there is none
+  int descriptor();            // of the socket, -1 when there is none
 
   bool implSend(const FrameHeader& header, const DataView& payload) override;
   bool implSendShared(const FrameHeader& header, const SharedData& payload) override;

@@ -3,7 +3,9 @@
 #include <sys/resource.h>
 
 #include <filesystem>
+#include <fstream>
 #include <future>
+#include <list>
 #include <opencv2/core/mat.hpp>
 
 #include "server/control_server/BroadcastServerHost.h"
@@ -122,12 +124,17 @@ TEST_F(ControlServer, OnePeerCannotHurtAnother) {
   half_handshake.write("GET / HTTP/1.1\r\nHost:");
 
   OpenWebsocketPeer nested = connect();
-  nested.send("{\"type\":" + std::string(400'000, '['));
+  nested.send("{\"type\":" + std::string(200'000, '['));
   EXPECT_NE(nested.receive().payload.find("invalid JSON"), std::string::npos);
 
   OpenWebsocketPeer huge = connect();
   huge.write(std::string("\x82\xFF\0\0\0\1\0\0\0\0\0\0\0\0", 14));  // announces 4 GiB
   EXPECT_EQ(huge.receive().opcode, WebsocketPeer::Close);
+
+  OpenWebsocketPeer too_long = connect();
+  EXPECT_EQ(too_long.ask(std::string(256 << 10, ' ')).find("{\"error\":\"Failed to parse request"), 0u);
+  too_long.write(std::string("\x81\xFF\0\0\0\0\0\4\0\1\0\0\0\0", 14));  // announces one byte more
+  EXPECT_EQ(too_long.receive().opcode, WebsocketPeer::Close);
 
   OpenWebsocketPeer bad_text = connect();
   bad_text.send("\xFF");
@@ -143,6 +150,46 @@ TEST_F(ControlServer, OnePeerCannotHurtAnother) {
       EXPECT_EQ(witness.ask("Empty"), "");
     }
   }
+}
+
+TEST_F(ControlServer, SubscribersThatNeverReadShareTheirImages) {
+  std::list<OpenWebsocketPeer> subscribers;
+  for (int i = 0; i < 20; ++i) {
+    subscribers.emplace_back(port).ask(R"({"type":"SubscribeImageStreaming"})");
+  }
+  const auto resident_megabytes = [] {
+    size_t total, resident;
+    std::ifstream("/proc/self/statm") >> total >> resident;
+    return resident * sysconf(_SC_PAGESIZE) >> 20;
+  };
+  const size_t before = resident_megabytes();
+  const cv::Mat image = cv::Mat::zeros(1000, 1000, CV_8U);
+  for (int frame = 0; frame < 30; ++frame) {
+    host.GetImageStreaming()->SendTrackingImage(image);
+    std::this_thread::sleep_for(5ms);
+  }
+  EXPECT_EQ(connect().ask("Empty"), "");
+  EXPECT_LT(resident_megabytes(), before + 60);
+}
+
+TEST_F(ControlServer, FramesAfterTheCloseLeaveNothingInTheLog) {
+  OpenWebsocketPeer peer = connect();
+  std::string frames("\x88\x80\0\0\0\0", 6);
+  for (int i = 0; i < 10'000; ++i) frames += std::string("\x82\x80\0\0\0\0", 6);
+  testing::internal::CaptureStdout();
+  testing::internal::CaptureStderr();
+  peer.write(frames);
+  EXPECT_EQ(connect().ask("Empty"), "");
+  EXPECT_LT(testing::internal::GetCapturedStderr().size() + testing::internal::GetCapturedStdout().size(), 1000u);
+}
+
+TEST(ControlServerPort, AboveTheHighestIsAnError) {
+  testing::internal::CaptureStdout();
+  BroadcastServerHost host;
+  host.Start("127.0.0.1", "70000");
+  host.Stop();
+  EXPECT_NE(testing::internal::GetCapturedStdout().find("failed to start and will be disabled port 70000"),
+            std::string::npos);
 }
 
 TEST_F(ControlServer, APeerThatReadsNoRepliesIsNotReadFrom) {
@@ -210,7 +257,6 @@ TEST_F(ControlServer, StopsUnderAFloodAndStartsAgain) {
   });
   std::this_thread::sleep_for(50ms);
   host.Stop();
-  peer.socket().shutdown(asio::ip::tcp::socket::shutdown_both);
   flood.join();
   EXPECT_FALSE(host.GetImageStreaming()->HasImageSubscribers());
   host.GetNotificationSender()->SendNotification("nobody listens", false);
