@@ -63,14 +63,14 @@ class ScriptedServer : vek::net::ServerListener, vek::net::MessageObserver {
     return message;
   }
 
-  // To the client that came last.
+  // To the client that came last, if any.
   void send(uint16_t type, const vek::net::DataView& bytes) {
     std::shared_ptr<vek::net::Connection> client;
     {
       const MutexLock lock(mutex_);
       client = client_;
     }
-    client->send(type, bytes);
+    if (client) client->send(type, bytes);
   }
   void send(const Message::Message& message) {
     const std::string bytes = message.SerializeAsString();
