@@ -127,14 +127,15 @@ void TrackerImpl::process(const EventIn& event) {
   if (settings_.frequency == 0) return;
   frame_counter_ = (frame_counter_ + 1) % settings_.frequency;
   const auto* calibration = dynamic_cast<const KbRad4*>(event.calibration.get());
-  if (frame_counter_ != 0 || !calibration || event.image.empty()) return;
+  const cv::Size size = event.image.size();
+  if (frame_counter_ != 0 || !calibration || !can_search(size)) return;
 
   const ProfiledScope scope("fiducial_tracker");
   KbRad4::Camera camera = calibration->cameras().at(camera_index_);
   if (settings_.full_res_fiducials) double_size(camera);
 
-  const cv::Size size = event.image.size();
-  const auto region = region_.within(size);
+  auto region = region_.within(size);
+  if (region && !can_search(region->size())) region.reset();
   const Detections detections = detect(region ? event.image(*region).clone() : event.image);
   std::vector<Data> found = locate(detections, camera, region ? region->tl() : cv::Point(), size);
   if (found.empty()) {
@@ -145,6 +146,12 @@ void TrackerImpl::process(const EventIn& event) {
     callback_(std::move(found));
   }
   report_profile();
+}
+
+// The library crashes on images of few pixels. No marker would fit in there.
+bool TrackerImpl::can_search(cv::Size image) const {
+  const float smallest_side = 8 * std::max(1.0f, detector_->quad_decimate);
+  return static_cast<float>(std::min(image.width, image.height)) >= smallest_side;
 }
 
 TrackerImpl::Detections TrackerImpl::detect(const cv::Mat& image) {

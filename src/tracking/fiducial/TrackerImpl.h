@@ -36,6 +36,7 @@ class TrackerImpl {
   void run(const std::stop_token& stop);
   bool add_family();
   void process(const EventIn& event);
+  bool can_search(cv::Size image) const;
   Detections detect(const cv::Mat& image);
   std::vector<Data> locate(const Detections& detections, const KbRad4::Camera& camera, cv::Point corner,
                            cv::Size image);

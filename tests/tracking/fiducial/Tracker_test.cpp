@@ -99,7 +99,7 @@ TEST_F(FiducialTracker, BothCamerasPutMarkersInTheSamePlace) {
   for (uint8_t camera = 0; camera < 2; ++camera) {
     const cv::Mat image = RenderMarkers(calibration->cameras()[camera], markers());
     for (const char* regions : {R"(,"default_roi_enabled": false)", R"(,"default_roi_scale": 0.9)",
-                                R"(,"roi_optimisation": true, "roi_scale": 0.95)"}) {
+                                R"(,"roi_optimisation": true, "roi_scale": 0.95)", R"(,"default_roi_scale": 0.005)"}) {
       configure(regions);
       expect_markers(calibration, camera, image);
     }
@@ -122,6 +122,7 @@ TEST_F(FiducialTracker, OutlivesFramesItCannotUse) {
   tracker.post(nullptr, image);
   tracker.post(std::make_shared<zell::FisheyeCalibration>(ExampleFisheye()), image);
   tracker.post(calibration, cv::Mat());
+  tracker.post(calibration, image(cv::Rect(0, 0, 3, 3)).clone());
   EXPECT_TRUE(tracker.wait(std::chrono::milliseconds(100)).empty());
   tracker.post(calibration, image);
   EXPECT_EQ(tracker.wait().size(), 1u);
