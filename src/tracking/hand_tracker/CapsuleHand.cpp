@@ -32,6 +32,22 @@ const descriptor& CapsuleHand::GetDescriptor() {
   return fields;
 }
 
+const RadialSolid& CapsuleHand::solid(int index) const {
+  if (index >= 0 && index < finger_count) return fingers[index];
+  switch (index) {
+    case 5:
+      return palm;
+    case 6:
+      return thumb_link;
+    case 7:
+      return palm_heel;
+    case 8:
+      return palm_slab;
+    default:
+      return thumb_base;
+  }
+}
+
 void CapsuleHand::reset() {
   scale = radius_factor = finger_length_divisor = 1;
   translation.setZero();
@@ -47,27 +63,30 @@ void CapsuleHand::set_default_finger_params() {
 
 void CapsuleHand::rebuild() {
   OrthonormalizeRotation(rotation);
-  for (int finger = 0; finger < finger_count; ++finger) place_finger(finger);
+  for (int finger = 0; finger < finger_count; ++finger) fingers[finger] = finger_chain(finger, finger_params[finger]);
   place_thumb_base();
   place_palm();
   place_forearm();
 }
 
-void CapsuleHand::place_finger(int finger) {
+double CapsuleHand::segment_length(int finger, int segment) const {
+  const bool is_thumb_metacarpal = finger == 0 && segment == 0;
+  return scale * finger_geometry(finger).lengths[segment] / (is_thumb_metacarpal ? 1 : finger_length_divisor);
+}
+
+Capsoodle CapsuleHand::finger_chain(int finger, const FingerParams& params) const {
   const FingerGeometry& geometry = finger_geometry(finger);
-  const FingerParams& params = finger_params[finger];
   const auto [lower, upper] = spread_range(finger, params);
   const double spread = lower + params[Spread] * (upper - lower);
-  const Vector3d spread_forward =
-      std::cos(spread) * geometry.forward + std::sin(spread) * geometry.forward.cross(geometry.up);
+  const Vector3d forward = std::cos(spread) * geometry.forward + std::sin(spread) * geometry.forward.cross(geometry.up);
   const double cosine = std::cos(params[Flex]), sine = std::sin(params[Flex]);
 
-  Vector3d lengths = geometry.lengths * (scale / finger_length_divisor);
-  if (finger == 0) lengths[0] = scale * geometry.lengths[0];
-  fingers[finger].build_finger_chain(
-      finger_base_world(finger), rotation * (cosine * spread_forward - sine * geometry.up),
-      rotation * (sine * spread_forward + cosine * geometry.up), lengths,
-      Vector3d::Constant(scale * radius_factor * geometry.radius), params[Curl1], params[Curl2]);
+  Capsoodle chain;
+  chain.build_finger_chain(finger_base_world(finger), rotation * (cosine * forward - sine * geometry.up),
+                           rotation * (sine * forward + cosine * geometry.up),
+                           {segment_length(finger, 0), segment_length(finger, 1), segment_length(finger, 2)},
+                           Vector3d::Constant(finger_radius(finger)), params[Curl1], params[Curl2]);
+  return chain;
 }
 
 void CapsuleHand::place_thumb_base() {

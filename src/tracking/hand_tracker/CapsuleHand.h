@@ -42,6 +42,11 @@ class CapsuleHand : public CapsuleObject {
   CapsuleHand() { reset(); }
   static const descriptor& GetDescriptor();  // the parameters; the solids are rebuilt
 
+  // The hand without the forearm, in the order of the members. Any other index is the thumb's base, like 9.
+  static constexpr int solid_count = 10;
+  const RadialSolid& solid(int index) const;
+  RadialSolid& solid(int index) { return const_cast<RadialSolid&>(std::as_const(*this).solid(index)); }
+
   void reset();
   void set_default_finger_params();
   void rebuild();
@@ -65,9 +70,12 @@ class CapsuleHand : public CapsuleObject {
   // How far the finger can move sideways: the less, the more it is bent. The lower and the upper angle.
   static std::pair<double, double> spread_range(int finger, const FingerParams& params);
   bool finger_extended(int finger, double limit) const;
+  double segment_length(int finger, int segment) const;
+  double finger_radius(int finger) const { return scale * radius_factor * finger_geometry(finger).radius; }
+  // The finger as it would lie with these angles.
+  Capsoodle finger_chain(int finger, const FingerParams& params) const;
 
  private:
-  void place_finger(int finger);
   void place_thumb_base();
   void place_palm();
 };

@@ -110,6 +110,10 @@ FingerParams fit_finger(const CapsuleHand& hand, int finger, const Vector3d& a, 
   return params;
 }
 
+FingerParams fit_finger_to_chain(const CapsuleHand& hand, int finger, const Capsoodle& chain) {
+  return fit_finger(hand, finger, chain.segment[0].end(), chain.segment[1].end(), chain.segment[2].end());
+}
+
 void fit_hand(const JointSet& joints, CapsuleHand& hand, bool is_left, double scale, double finger_length_divisor) {
   hand.scale = scale;
   hand.finger_length_divisor = finger_length_divisor;

@@ -40,6 +40,8 @@ Alignment solve_alignment(const AlignmentMoments& moments);
 // The joint angles that lead the finger of an aligned hand through the ends of its three segments.
 FingerParams fit_finger(const CapsuleHand& hand, int finger, const Eigen::Vector3d& a, const Eigen::Vector3d& b,
                         const Eigen::Vector3d& c);
+// The same for a finger that is already laid out.
+FingerParams fit_finger_to_chain(const CapsuleHand& hand, int finger, const Capsoodle& chain);
 
 // Joints that aren't finite leave what hangs on them at rest: the hand is finite whatever comes in. The scale and the
 // divisor must be finite and positive.

@@ -34,6 +34,10 @@ double finger_length_divisor(const JointSet& joints, double scale) {
 
 }  // namespace
 
+ImageHandStateV5::ImageHandStateV5() : filter({2, 1, 5}, 50000, 10000, 10000, 0.75, 10000, 0) {
+  filter.Reset(hand.translation, hand.rotation, HandMeasurementPoints(hand), 0);
+}
+
 void ImageHandStateV5::start_track(int32_t hand_id, int64_t time) {
   tracked = true;
   hand.hand_id = hand_id;
@@ -71,7 +75,8 @@ Eigen::Vector3d ImageHandStateV5::palm_velocity(int64_t time) const {
   return (hand.translation - last_palm_->position) / seconds;
 }
 
-HandSnapshot::HandSnapshot(const ImageHandStateV5& state) : hand(state.hand), output(state.output) {
+HandSnapshot::HandSnapshot(const ImageHandStateV5& state)
+    : hand(state.hand), filter(state.filter), output(state.output) {
   for (int finger = 0; finger < finger_count; ++finger) extended[finger] = hand.finger_extended(finger, 1);
 }
 

@@ -9,6 +9,7 @@
 #include "tracking/hand_tracker/CapsuleHand.h"
 #include "tracking/hand_tracker/HandFitting.h"
 #include "tracking/hand_tracker/HandMeasures.h"
+#include "tracking/hand_tracker/NonRigidKalman.h"
 
 namespace zell {
 
@@ -23,8 +24,11 @@ struct HandOutputInfo {
 // `tracked` stays as it was.
 struct ImageHandStateV5 {
   CapsuleHand hand;
+  NonRigidKalman<28> filter;  // at the default hand; frames don't move it
   HandOutputInfo output;
   bool tracked = false;
+
+  ImageHandStateV5();
 
   void start_track(int32_t hand_id, int64_t time);
   // Takes over the joints of a frame. The measures and the velocity stay as they are when a joint isn't finite, and
@@ -48,6 +52,7 @@ struct ImageHandStateV5 {
 // The copy of a tracked hand from which a frame's output is made.
 struct HandSnapshot {
   CapsuleHand hand;
+  NonRigidKalman<28> filter;
   HandOutputInfo output;
   std::array<bool, finger_count> extended;
 

@@ -1,7 +1,6 @@
 #include "tracking/hand_tracker/PreProcessing.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <opencv2/core.hpp>
 #include <utility>
 
@@ -63,10 +62,11 @@ void NoiseCorrection::apply(ImageFrame& frame) {
   if (reference_.size() != image.size()) reference_ = cv::Mat::zeros(image.size(), CV_8UC1);
   const uint8_t* pixels = image.data;
   uint8_t* reference = reference_.data;
+  // Bytes all along, which lets the compiler work on many pixels at once.
   for (size_t i = 0, count = image.total(); i < count; ++i) {
     const uint8_t now = pixels[i], before = reference[i];
-    const int difference = std::abs(now - before);
-    const uint8_t mean = static_cast<uint8_t>((now + before + 1) / 2);
+    const uint8_t difference = std::max(now, before) - std::min(now, before);
+    const uint8_t mean = (now + before + 1) >> 1;
     reference[i] = difference > 8 ? now : difference > 4 ? mean : before;
   }
 }
