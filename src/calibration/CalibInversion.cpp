@@ -42,10 +42,6 @@ Coefficients Widen(const std::array<float, 6>& coefficients) {
   return Eigen::Map<const Eigen::Matrix<float, 6, 1>>(coefficients.data()).cast<double>();
 }
 
-double PlaneToStereographic(double radius) {
-  return 2 * radius / (1 + std::sqrt(1 + radius * radius));
-}
-
 // The sensor radius up to which the device's mapping is used; 0 when it fails at once.
 double UsableRadius(const Coefficients& radial) {
   constexpr double step = largest_sensor_radius / 1200;
@@ -64,20 +60,18 @@ struct Sample {
   double from, to;  // radii
 };
 
-// Sensor radii and where the mapping takes them, from the centre to the end of the usable range and denser toward the
-// end, where fits are worst.
-template <typename Mapping>
-std::vector<Sample> SampleMapping(double usable_radius, Mapping mapping) {
+// Radii on the plane, seen through `projection`, and where the sensor has them: from the centre to the end of the usable
+// range and denser toward the end, where fits are worst.
+template <typename Projection>
+std::vector<Sample> SampleInverse(const RationalSet& to_plane, Projection projection) {
+  const Coefficients k = Widen(to_plane.coefficients);
+  const double usable_radius = std::sqrt(to_plane.limit);
   std::vector<Sample> samples;
   for (int i = 1; i <= sample_count; ++i) {
     const double sensor = usable_radius * std::sin(std::numbers::pi / 2 * i / sample_count);
-    samples.push_back({sensor, mapping(sensor)});
+    samples.push_back({projection(Map(k, sensor)), sensor});
   }
   return samples;
-}
-
-void Invert(std::vector<Sample>& samples) {
-  for (Sample& sample : samples) std::swap(sample.from, sample.to);
 }
 
 // Least squares over the error of the mapped radius. Multiplying with the denominator makes the problem linear; each
@@ -116,27 +110,45 @@ Coefficients FitWithoutPole(const std::vector<Sample>& samples) {
   return fitted;
 }
 
+RationalSet Fit(const std::vector<Sample>& samples) {
+  RationalSet set;
+  Eigen::Map<Eigen::Matrix<float, 6, 1>>(set.coefficients.data()) = FitWithoutPole(samples).cast<float>();
+  set.limit = static_cast<float>(samples.back().from * samples.back().from);
+  return set;
+}
+
 }  // namespace
 
 float RationalSet::Scale(float squared_radius) const {
   const auto& k = coefficients;
   const float x = std::min(squared_radius, limit);
-  const float scale = (1 + x * (k[0] + x * (k[1] + x * k[2]))) / (1 + x * (k[3] + x * (k[4] + x * k[5])));
-  return to_stereographic ? scale * 2 / (1 + std::sqrt(1 + x * scale * scale)) : scale;
+  return (1 + x * (k[0] + x * (k[1] + x * k[2]))) / (1 + x * (k[3] + x * (k[4] + x * k[5])));
 }
 
-float RationalSet::RadiusBefore(float mapped, float guess) const {
-  const float last_radius = std::sqrt(limit), last_scale = Scale(limit);
-  if (mapped >= last_radius * last_scale) return mapped / last_scale;
+std::optional<Lens> Lens::FromDevice(const std::array<float, 6>& radial) {
+  const double usable_radius = UsableRadius(Widen(radial));
+  if (usable_radius == 0) return std::nullopt;
+  return Lens{{radial, static_cast<float>(usable_radius * usable_radius)}};
+}
 
-  if (to_stereographic) mapped = 4 * mapped / (4 - mapped * mapped);  // Newton works on the plane
-  // Newton's method, kept between the radii that are known to lie on either side.
+float Lens::StereographicScale(float squared_radius) const {
+  const float scale = to_plane.Scale(squared_radius);
+  const float x = std::min(squared_radius, to_plane.limit);
+  return scale * 2 / (1 + std::sqrt(1 + x * scale * scale));
+}
+
+float Lens::SensorRadius(float stereographic, float guess) const {
+  const float last_radius = std::sqrt(to_plane.limit), last_scale = StereographicScale(to_plane.limit);
+  if (stereographic >= last_radius * last_scale) return stereographic / last_scale;
+
+  // Newton's method on the plane, kept between the radii that are known to lie on either side.
   constexpr int most_steps = 20;
   constexpr double precision = 1e-6;
-  const Coefficients k = Widen(coefficients);
+  const double on_plane = 4 * stereographic / (4 - stereographic * stereographic);
+  const Coefficients k = Widen(to_plane.coefficients);
   double low = 0, high = last_radius, radius = std::min(guess, last_radius);
   for (int step = 0; step < most_steps; ++step) {
-    const double error = Map(k, radius) - mapped;
+    const double error = Map(k, radius) - on_plane;
     (error > 0 ? high : low) = radius;
     double next = radius - error / MapSlope(k, radius);
     if (!(next >= low && next <= high)) next = (low + high) / 2;  // also for NaN
@@ -147,27 +159,12 @@ float RationalSet::RadiusBefore(float mapped, float guess) const {
   return static_cast<float>(radius);
 }
 
-std::optional<RationalSet> Fit(const std::array<float, 6>& radial, Mode mode) {
-  const Coefficients given = Widen(radial);
-  const double usable_radius = UsableRadius(given);
-  if (usable_radius == 0) return std::nullopt;
+RationalSet Lens::FitPlaneToSensor() const {
+  return Fit(SampleInverse(to_plane, [](double plane) { return plane; }));
+}
 
-  if (mode == Mode::SensorToStereographic)
-    return RationalSet{radial, static_cast<float>(usable_radius * usable_radius), true};
-  std::vector<Sample> samples;
-  if (mode == Mode::PlaneToSensor) {
-    samples = SampleMapping(usable_radius, [&](double sensor) { return Map(given, sensor); });
-    Invert(samples);
-  } else if (mode == Mode::StereographicToSensor) {
-    samples =
-        SampleMapping(usable_radius, [&](double sensor) { return PlaneToStereographic(Map(given, sensor)); });
-    Invert(samples);
-  }
-
-  RationalSet set;
-  Eigen::Map<Eigen::Matrix<float, 6, 1>>(set.coefficients.data()) = FitWithoutPole(samples).cast<float>();
-  set.limit = static_cast<float>(samples.back().from * samples.back().from);
-  return set;
+RationalSet Lens::FitStereographicToSensor() const {
+  return Fit(SampleInverse(to_plane, [](double plane) { return 2 * plane / (1 + std::sqrt(1 + plane * plane)); }));
 }
 
 }  // namespace CalibInversion

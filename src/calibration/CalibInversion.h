@@ -11,18 +11,25 @@ namespace CalibInversion {
 struct RationalSet {
   std::array<float, 6> coefficients = {};
   float limit = 0;
-  bool to_stereographic = false;
 
   float Scale(float squared_radius) const;
-  // The radius that the set takes to `mapped`. `guess` should lie near it.
-  float RadiusBefore(float mapped, float guess) const;
 };
 
-// The device's coefficients map the sensor to the undistorted plane. The stereographic plane holds the same rays, but
-// reaches beyond 90 degrees.
-enum class Mode { PlaneToSensor = 0, StereographicToSensor = 1, SensorToStereographic = 2 };
+// The mapping that the device describes: from the sensor to the undistorted plane. The stereographic plane holds the
+// same rays, but reaches beyond 90 degrees.
+struct Lens {
+  RationalSet to_plane = {{}, 36};  // as made: no distortion
 
-// Empty when the coefficients describe no usable lens.
-std::optional<RationalSet> Fit(const std::array<float, 6>& radial, Mode mode);
+  // Empty when the coefficients describe no usable lens.
+  static std::optional<Lens> FromDevice(const std::array<float, 6>& radial);
+
+  // Takes a sensor point to the stereographic plane.
+  float StereographicScale(float squared_radius) const;
+  // The sensor radius that lies at this radius of the stereographic plane. `guess` should lie near it.
+  float SensorRadius(float stereographic, float guess) const;
+
+  RationalSet FitPlaneToSensor() const;
+  RationalSet FitStereographicToSensor() const;
+};
 
 }  // namespace CalibInversion

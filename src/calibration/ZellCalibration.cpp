@@ -63,6 +63,10 @@ void AppendCamera(std::vector<float>& tensor, const ZellCalibration::Camera& cam
   append(camera.stereographic_to_sensor.coefficients);
 }
 
+void RequireKnownVersion(uint8_t version) {
+  if (version > 128) throw calibration_exception("Fatal error: Corrupt calibration data (Incorrect version)");
+}
+
 // The camera of the same device upside down.
 ZellCalibration::Camera TurnedUpsideDown(const ZellCalibration::Camera& camera) {
   CameraCalibration turned = camera.stored;
@@ -89,7 +93,7 @@ ZellCalibration::ZellCalibration(const SerializedCalibration& block, const Image
     throw calibration_exception("Unexpected header signature for the calibration");
   if (!CalibrationBlockChecksumOk(block))
     throw calibration_exception("Fatal error: Corrupt calibration data (Incorrect checksum)");
-  if (block.version > 128) throw calibration_exception("Fatal error: Corrupt calibration data (Incorrect version)");
+  RequireKnownVersion(block.version);
   SetUpCameras(true);
 }
 
@@ -98,6 +102,7 @@ ZellCalibration::ZellCalibration(const JsonValue& json, float width, float heigh
   baseline_ = json.Get("baseline").AsFloat();
   q2init_ = json.Get("Q2init").AsFloat();
   version_ = ReadVersion(json.Get("version"));
+  RequireKnownVersion(version_);
   image_ = {.offsets = {}, .scale = ReadPoint(json.Get("img_scale")), .width = width, .height = height};
   const char* const sides[] = {"left", "right"};
   for (size_t i = 0; i < 2; ++i) {

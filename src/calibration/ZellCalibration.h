@@ -14,7 +14,8 @@ class ZellCalibration : public zell::Calibration {
   // What the device stores of a camera, and what SetUp and FitInverse derive from it.
   struct Camera {
     CameraCalibration stored = {};  // "rotation" last component first
-    CalibInversion::RationalSet sensor_to_stereographic = {}, stereographic_to_sensor = {};
+    CalibInversion::Lens lens;
+    CalibInversion::RationalSet stereographic_to_sensor = {};
     CalibInversion::RationalSet reported = {};  // what applications get as distortion coefficients
     Eigen::Matrix3f to_stereographic = Eigen::Matrix3f::Identity(), from_stereographic = Eigen::Matrix3f::Identity();
     float inverse_f = 0;

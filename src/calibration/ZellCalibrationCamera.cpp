@@ -18,10 +18,6 @@ cv::Point2f Apply(const Eigen::Matrix3f& projection, cv::Point2f point) {
   return {result.x() / result.z(), result.y() / result.z()};
 }
 
-cv::Point2f Apply(const CalibInversion::RationalSet& lens, cv::Point2f point) {
-  return point * lens.Scale(point.dot(point));
-}
-
 }  // namespace
 
 void ZellCalibration::Camera::SetUp(double x_offset) {
@@ -46,37 +42,33 @@ void ZellCalibration::Camera::SetUp(double x_offset) {
 }
 
 void ZellCalibration::Camera::FitInverse() {
-  using CalibInversion::Mode;
   const std::array<float, 6> radial = std::to_array(stored.intrinsics.radial);
   const bool bent = std::ranges::any_of(radial, [](float value) { return value != 0; });
-  const auto forward = bent ? CalibInversion::Fit(radial, Mode::SensorToStereographic) : std::nullopt;
-  if (forward) {
-    // The usable range does not depend on the mode, so the other two fits succeed as well.
-    sensor_to_stereographic = *forward;
-    reported = CalibInversion::Fit(radial, Mode::PlaneToSensor).value();
-    stereographic_to_sensor = CalibInversion::Fit(radial, Mode::StereographicToSensor).value();
+  if (const auto bent_lens = bent ? CalibInversion::Lens::FromDevice(radial) : std::nullopt) {
+    lens = *bent_lens;
+    reported = lens.FitPlaneToSensor();
+    stereographic_to_sensor = lens.FitStereographicToSensor();
     return;
   }
-  // A lens without distortion: the plain stereographic mapping, fitted, and its exact inverse.
-  sensor_to_stereographic = {{}, 36, true};
-  reported = {{}, 36};
-  stereographic_to_sensor = {{0, 0, 0, -0.25f, 0, 0}, 3.99f};
+  lens = {};
+  reported = lens.to_plane;
+  stereographic_to_sensor = {{0, 0, 0, -0.25f, 0, 0}, 3.99f};  // exact
 }
 
 cv::Point2f ZellCalibration::Camera::SensorToStereographic(cv::Point2f sensor) const {
   const cv::Point2f offset(stored.intrinsics.offset[0], stored.intrinsics.offset[1]);
   cv::Point2f point = (sensor - offset) * inverse_f;
   point += TangentialShift(stored.intrinsics.tangential, point);
-  return Apply(to_stereographic, Apply(sensor_to_stereographic, point));
+  return Apply(to_stereographic, point * lens.StereographicScale(point.dot(point)));
 }
 
 cv::Point2f ZellCalibration::Camera::StereographicToSensor(cv::Point2f point) const {
   // The fitted inverse is up to some pixels off for a strongly bent lens, so it serves as a first guess only.
   const cv::Point2f mapped = Apply(from_stereographic, point);
   const float distance = std::hypot(mapped.x, mapped.y);
-  cv::Point2f target = Apply(stereographic_to_sensor, mapped);
+  cv::Point2f target = mapped * stereographic_to_sensor.Scale(mapped.dot(mapped));
   if (distance > 0)
-    target = mapped * (sensor_to_stereographic.RadiusBefore(distance, std::hypot(target.x, target.y)) / distance);
+    target = mapped * (lens.SensorRadius(distance, std::hypot(target.x, target.y)) / distance);
 
   // The point whose tangential shift leads to the target. The shift is small, so each step gains a digit or more.
   constexpr int steps = 6;

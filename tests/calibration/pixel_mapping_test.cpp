@@ -54,6 +54,17 @@ TEST(PixelMapping, LegacyLensesOfAnyShapeComeBack) {
   }
 }
 
+TEST(PixelMapping, LegacyRaysFollowTheDevicesOwnCoefficients) {
+  SerializedCalibration block = CalibrationBlockInit();
+  const IntrinsicCalibration lens = {200, {}, {}, {0.15f, 0.02f, 0.001f, 0.01f, 0.002f, 0.0001f}};
+  for (CameraCalibration& camera : block.cameras) camera.intrinsics = lens;
+  CalibrationBlockSeal(block);
+  const ZellCalibration calibration(block, {.offsets = {}, .scale = {1, 1}, .width = 640, .height = 480});
+  // Pixel 200 lies at radius 1 on the sensor, pixel 100 at 0.5.
+  EXPECT_NEAR(calibration.PixelToRectilinear({200, 0}, 0).x, 1.171 / 1.0121, 1e-5);
+  EXPECT_NEAR(calibration.PixelToRectilinear({0, 100}, 1).y, 0.5 * 1.038765625 / 1.0026265625, 1e-5);
+}
+
 TEST(PixelMapping, KbRad4TurnsRaysOnTheWayOutOnly) {
   // Rays come out turned by the camera's stored rotation, but are projected in the camera's own frame.
   kr::KbRad4::Camera second = ExampleKbRad4Camera(-0.064f);

@@ -52,6 +52,7 @@ TEST(ZellCalibration, RefusesJsonThatLacksParts) {
                std::out_of_range);
   EXPECT_THROW(ZellCalibration(changed(R"("x0")", R"("x9")"), 640, 240), std::out_of_range);
   EXPECT_THROW(ZellCalibration(changed(R"("left")", R"("middle")"), 640, 240), std::exception);
+  EXPECT_THROW(ZellCalibration(changed(R"("version":2)", R"("version":129)"), 640, 240), calibration_exception);
 }
 
 TEST(ZellCalibration, TensorHoldsBothCameras) {
