@@ -7,13 +7,6 @@ namespace {
 
 constexpr char32_t last_code_point = 0x10FFFF;
 
-// How many bytes follow the lead byte; -1 for a byte that starts no code point.
-int continuation_count(unsigned char lead) {
-  if (lead < 0x80) return 0;
-  if (lead < 0xC0 || lead > 0xF7) return -1;
-  return lead < 0xE0 ? 1 : lead < 0xF0 ? 2 : 3;
-}
-
 // The length of the valid sequence that begins at `at`; 0 when there is none.
 size_t sequence_length(std::string_view text, size_t at) {
   const auto byte = [&](size_t i) { return static_cast<uint8_t>(at + i < text.size() ? text[at + i] : 0); };
@@ -71,19 +64,11 @@ std::string Utf32ToUtf8(std::u32string_view text) {
 
 std::u32string Utf8ToUtf32(std::string_view text) {
   std::u32string result;
-  for (size_t i = 0; i < text.size();) {
-    const auto lead = static_cast<unsigned char>(text[i]);
-    const int following = continuation_count(lead);
-    if (following < 0 || text.size() - i <= static_cast<size_t>(following)) break;
-    char32_t code_point = following == 0 ? lead : lead & (0x3F >> following);
-    for (int k = 1; k <= following; ++k) {
-      const auto byte = static_cast<unsigned char>(text[i + k]);
-      if ((byte & 0xC0) != 0x80) return result;
-      code_point = (code_point << 6) | (byte & 0x3F);
-    }
-    if (code_point > last_code_point) break;
+  while (const size_t length = text.empty() ? 0 : sequence_length(text, 0)) {
+    char32_t code_point = static_cast<uint8_t>(text[0]) & (length == 1 ? 0x7F : 0x7F >> length);
+    for (size_t i = 1; i < length; ++i) code_point = (code_point << 6) | (text[i] & 0x3F);
     result += code_point;
-    i += 1 + following;
+    text.remove_prefix(length);
   }
   return result;
 }
