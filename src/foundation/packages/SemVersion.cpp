@@ -56,7 +56,8 @@ void SemVersion::Parse(const std::string& text) {
   minor = number_at(text, first_dot + 1);
   patch = number_at(text, second_dot + 1);
   if (dash != none) suffix = text.substr(dash + 1, plus == none ? none : plus - dash - 1);
-  if (plus != none) build = number_at(text, plus + 1);
+  // Behind a suffix the '+' is the number's sign, so that "+-4" is none.
+  if (plus != none) build = number_at(text, dash != none ? plus : plus + 1);
 }
 
 SemVersion SemVersion::FromBcd(uint32_t bcd) {

@@ -82,6 +82,8 @@ void ZellResourceLoader::LoadFile(const std::string& path) {
     if (!FileExists(path)) throw std::runtime_error("Could not find resource file: " + path + " at resolvedPath: ");
     resolved = path;
   }
+  // Opening a pipe would wait for its writer.
+  if (!std::filesystem::is_regular_file(resolved)) throw std::runtime_error("Not a file: " + resolved);
   std::ifstream stream(resolved, std::ios::binary);
   if (!stream.is_open()) throw std::runtime_error("Failed to open the file " + resolved);
   const auto package = read_resource_file_header(stream);

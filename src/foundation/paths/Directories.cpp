@@ -72,7 +72,8 @@ void SetUserAccessibleDirectory(const fs::path& path) {
 
 std::string GetResourceDirectory() {
   const char* configured = std::getenv("LIBVESK_ZDAT_DIR");
-  return configured != nullptr ? configured : GetBinDirectory();
+  if (configured == nullptr) return GetBinDirectory();
+  return *configured == '\0' ? "" : fs::absolute(configured).string();
 }
 
 std::string GetSystemConfigDirectory() {

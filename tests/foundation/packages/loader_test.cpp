@@ -1,5 +1,6 @@
 // Finding resources by type, name and version, in files and in memory.
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -119,6 +120,7 @@ TEST_F(LoaderDirectories, ScansForPackagesAndPassesOverDamagedOnes) {
   write("r1/b.ZDAT", "2.0.0");
   std::ofstream(root_ / "r1/damaged.zdat") << "not a package";
   fs::create_directory(root_ / "r1/folder.zdat");
+  ASSERT_EQ(mkfifo((root_ / "r1/pipe.zdat").c_str(), 0600), 0);
 
   const auto directories = std::make_shared<std::vector<std::string>>(1, directory("r1"));
   const ZellResourceLoader loader(directories);

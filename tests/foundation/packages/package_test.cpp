@@ -178,6 +178,8 @@ TEST(ResourcePackage, RefusesSourcesThatCannotBeReadWhole) {
   package.PrepareForWrite();
   package.resources[0].source = std::make_shared<std::istringstream>("012345678");
   EXPECT_THROW(write_package(package), std::runtime_error);
+  package.resources[0].source = std::make_shared<std::ifstream>("/dev/zero");  // never ends
+  EXPECT_THROW(write_package(package), std::runtime_error);
 }
 
 TEST(ResourcePackage, AFullDiskIsAnError) {

@@ -59,6 +59,8 @@ TEST(Directories, PackagesFollowTheEnvironmentAtEveryCall) {
   EXPECT_EQ(GetResourceDirectory(), GetBinDirectory());
   setenv("LIBVESK_ZDAT_DIR", "", 1);
   EXPECT_EQ(GetResourceDirectory(), "");
+  setenv("LIBVESK_ZDAT_DIR", "models", 1);
+  EXPECT_EQ(GetResourceDirectory(), fs::current_path() / "models");
   unsetenv("LIBVESK_ZDAT_DIR");
 }
 

@@ -54,6 +54,13 @@ struct Named {
   }
 };
 
+struct Nothing {
+  static const descriptor& GetDescriptor() {
+    static const descriptor fields{};
+    return fields;
+  }
+};
+
 // The same record before it had a name.
 struct Unnamed {
   float value = 0;
@@ -119,12 +126,6 @@ TEST(TaggedFormat, EncodesEveryKindOfField) {
 }
 
 TEST(TaggedFormat, PassesOverEveryUnknownField) {
-  struct Nothing {
-    static const descriptor& GetDescriptor() {
-      static const descriptor fields{};
-      return fields;
-    }
-  };
   EXPECT_EQ(error_of<Nothing>(everything_bytes), "no error");
 
   // Also where the stream itself cannot skip.
@@ -235,6 +236,7 @@ TEST(DamagedInput, LengthsAndCountsAreNotBelieved) {
   EXPECT_EQ(error_of<Unnamed>("\x0A"s + ones + "\x01\0\0\x80\x3F"s), end);
   EXPECT_EQ(error_of<std::string>("\x0A\x05\xFF\xFF\xFF\xFF"), end);
   EXPECT_EQ(error_of<std::vector<Everything>>("\x0A\x05\xFF\xFF\xFF\xFF"), end);
+  EXPECT_EQ(error_of<std::vector<Nothing>>("\x0A\x05\xFF\xFF\xFF\x7F"), end);
 
   // The length of this input is unknown.
   std::ostringstream packed;

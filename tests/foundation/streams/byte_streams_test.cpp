@@ -42,6 +42,11 @@ TEST(InputStreamAdapter, AStreamThatCannotBeReadIsAnError) {
   EXPECT_EQ(InputStreamAdapter(directory).read(buffer, 1), -1);
 }
 
+TEST(InputStreamAdapter, SkipsNothingWhereItCannotLookAhead) {
+  std::ifstream endless("/dev/zero");
+  EXPECT_EQ(InputStreamAdapter(endless).skip(100), 0);
+}
+
 TEST(BoundedInputStream, EndsAtItsLimit) {
   BoundedInputStream stream(text_stream(std::string(100, 'x')), 10);
   char buffer[4];
