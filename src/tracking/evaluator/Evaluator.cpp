@@ -73,13 +73,12 @@ EvaluatorOutput Evaluator::getOutput(const Frames& frames, const std::shared_ptr
   applyManualUpdates();
   input().InitialiseInitKillThresholds();
   if (calibration) applyCalibrationUpdates(*calibration);
-  writeImageShapeTensor();
-  const Images images = image_pointers(frames);
+  images_->write_shape();
+  images_->write(frames);
   if (usesFrameSubtraction()) {
     setDefaultExposureGainAlpha();
     setExposureGainAlphaTensor(frames);
   }
-  write_image_to_tensor(images);
   setup_duration_.record(start);
   return post_process(evaluate());
 }
@@ -116,14 +115,6 @@ void Evaluator::applyCalibrationUpdates(const Calibration& calibration) {
   }
 }
 
-void Evaluator::writeImageShapeTensor() {
-  if (!image_shape_tensor_) return;
-  const auto [width, height, channels] = image_shape_;
-  const int32_t nhwc[] = {1, height, width, channels}, nchw[] = {1, channels, height, width};
-  for (size_t i = 0; i < 4; ++i)
-    image_shape_tensor_->tensor.set_element(i, layout_ == ImageLayout::NHWC ? nhwc[i] : nchw[i]);
-}
-
 void Evaluator::setDefaultExposureGainAlpha() {
   const size_t count = static_cast<uint8_t>(image_shape_.channels) * size_t{3};
   Tensor& tensor = exposure_gain_alpha_tensor_->tensor;
@@ -150,45 +141,6 @@ void Evaluator::setExposureGainAlphaTensor(const Frames& frames) {
     throw std::runtime_error("Exposure, gain and alpha data too large for the tensor");
   }
   std::copy_n(reinterpret_cast<const uint8_t*>(values.data()), length, static_cast<uint8_t*>(tensor.data));
-}
-
-// Some engines read the camera images themselves.
-bool Evaluator::copies_images() const {
-  return input().inputImageMode() < 2 && !(input().is_aot() && stages_.size() == 1);
-}
-
-// One pointer for each camera image, or a single one for the first frame's whole stack when the engine takes it so.
-Evaluator::Images Evaluator::image_pointers(const Frames& frames) const {
-  const bool takes_stack = !copies_images() && input().inputImageMode() < 2;
-  const bool takes_first_frame = takes_stack || (copies_images() && !usesFrameSubtraction());
-  const size_t camera_pixels = static_cast<size_t>(image_shape_.width) * image_shape_.height;
-  Images images;
-  for (size_t i = 0; i < (takes_first_frame ? 1 : frames.size()); ++i) {
-    const ImageFrame& frame = *frames.at(i);
-    const int32_t count = frame.image_count();
-    if (count == 0 || frame.width() != image_shape_.width || frame.height() != image_shape_.height * count)
-      throw std::runtime_error("The frame's size is not that of the model");
-    const auto camera_images = frame.camera_images();
-    images.insert(images.end(), camera_images.begin(), takes_stack ? camera_images.begin() + 1 : camera_images.end());
-  }
-  if (copies_images()) {
-    if (images.size() < static_cast<size_t>(image_shape_.channels))
-      throw std::runtime_error("Too few camera images for the model");
-    images.resize(image_shape_.channels);
-    return images;
-  }
-  const size_t available = camera_pixels * (takes_stack ? frames[0]->image_count() : 1);
-  for (const SharedTensor& tensor : image_tensors_)
-    if (tensor->tensor.element_count > available) throw std::runtime_error("Too few camera images for the model");
-  return images;
-}
-
-void Evaluator::write_image_to_tensor(const Images& images) {
-  const ProfiledScope scope("inputPreProcessedImage");
-  if (!copies_images()) return input().setInputImages(images);
-  const ProfiledScope copying("write_image_to_tensor");
-  copy_images(images, static_cast<size_t>(image_shape_.width) * image_shape_.height, layout_,
-              image_tensors_.front()->tensor);
 }
 
 // False when a stage failed: what later stages and the outputs hold then is left from an earlier frame.

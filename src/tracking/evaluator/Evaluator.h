@@ -14,7 +14,7 @@
 #include "tracking/evaluator/BoneLengthCorrection.h"
 #include "tracking/evaluator/CalibrationValues.h"
 #include "tracking/evaluator/IEvaluator.h"
-#include "tracking/evaluator/ImageCopy.h"
+#include "tracking/evaluator/ImageInput.h"
 #include "tracking/evaluator/ModelStageEvaluator.h"
 
 namespace zell {
@@ -42,14 +42,9 @@ class Evaluator : public IEvaluator {
 
  private:
   using SharedTensor = std::shared_ptr<OwningTensor>;
-  using Images = std::vector<const uint8_t*>;
-  using Frames = std::vector<std::shared_ptr<const ImageFrame>>;
+  using Frames = ImageInput::Frames;
   using Clock = std::chrono::steady_clock;
 
-  // What the model's image input is made of.
-  struct ImageShape {
-    int32_t width, height, channels;
-  };
   // A tensor of the last stage that becomes an input of the next frame.
   struct ManualUpdate {
     SharedTensor input, source;
@@ -84,22 +79,16 @@ class Evaluator : public IEvaluator {
   void set_first_calibration(const std::shared_ptr<const Calibration>& calibration);
   void enable_bone_length_correction();
   void initialise();
-  void bind_images();
   void parseManualUpdates();
   void zero_state();
-  void setInputImageShapeTensor();
   void bind_exposure_gain_alpha();
 
   // Steps of a frame.
   void applyManualUpdates();
   void take_calibration();
   void applyCalibrationUpdates(const Calibration& calibration);
-  void writeImageShapeTensor();
   void setDefaultExposureGainAlpha();
   void setExposureGainAlphaTensor(const Frames& frames);
-  bool copies_images() const;
-  Images image_pointers(const Frames& frames) const;
-  void write_image_to_tensor(const Images& images);
   bool evaluate();
   EvaluatorOutput post_process(bool succeeded);
   std::unique_ptr<PoseData> read_pose(bool succeeded);
@@ -113,11 +102,9 @@ class Evaluator : public IEvaluator {
   TensorMap tensors_;
   std::vector<std::unique_ptr<ModelStageEvaluator>> stages_;  // the first is a ModelInputEvaluator
 
-  // Inputs of the first stage. The shape and the exposure are empty when the model takes none.
-  ImageLayout layout_ = ImageLayout::NHWC;
-  std::vector<SharedTensor> image_tensors_;
+  // Inputs of the first stage. The exposure is empty when the model takes none.
+  std::optional<ImageInput> images_;
   SharedTensor calibration_tensor_;
-  SharedTensor image_shape_tensor_;
   SharedTensor exposure_gain_alpha_tensor_;
   std::vector<ManualUpdate> manual_updates_;
 

@@ -102,13 +102,12 @@ void Evaluator::enable_bone_length_correction() {
 
 void Evaluator::initialise() {
   ZELL_LOG(console, debug, "In initialise()");
-  bind_images();
+  images_.emplace(input(), tensors_, image_shape_, stages_.size() == 1, usesFrameSubtraction());
   ZELL_LOG(console, debug, "Parsing manual updates");
   parseManualUpdates();
   ZELL_LOG(console, debug, "Zeroing tensors..");
   zero_state();
-  setInputImageShapeTensor();
-  writeImageShapeTensor();
+  images_->write_shape();
   ZELL_LOG(console, debug, "Setting calibration. Calibration tensor: {}", first_input_identifier("calibration"));
   take_calibration();
   ZELL_LOG(console, debug, "Setting init and kill threshold tensors");
@@ -118,35 +117,6 @@ void Evaluator::initialise() {
   input().setFilterTensors();
   ZELL_LOG(console, debug, "Invoking");
   if (!evaluate()) throw std::runtime_error("The model doesn't run");
-}
-
-void Evaluator::bind_images() {
-  const auto descriptions = input().GetInputTensorInfo("input_image");
-  const std::string& format = descriptions.front().format;
-  for (const TensorDescription& description : descriptions)
-    if (description.format != format) throw std::runtime_error("Mismatch between format of input image tensors");
-  ZELL_LOG(console, debug, "Input format is: {}", format);
-  if (format.find("nhwc") != std::string::npos)
-    layout_ = ImageLayout::NHWC;
-  else if (format.find("nchw") != std::string::npos)
-    layout_ = ImageLayout::NCHW;
-  else
-    throw std::runtime_error("Unsupported image tensor format: " + format);
-
-  const auto [width, height, channels] = image_shape_;
-  if (format.find("var") != std::string::npos) {
-    const int32_t depth = copies_images() ? channels : 2;
-    const std::vector<int32_t> nhwc = {1, height, width, depth}, nchw = {1, depth, height, width};
-    input().reshapeTensor(make_unique_identifier(descriptions.front()), layout_ == ImageLayout::NHWC ? nhwc : nchw);
-  }
-  for (const TensorDescription& description : descriptions) {
-    const std::string identifier = make_unique_identifier(description);
-    image_tensors_.push_back(tensor_at(identifier));
-    zero(image_tensors_.back()->tensor);
-    ZELL_LOG(console, debug, "Set {} tensor. Image tensor: {}", description.name, identifier);
-  }
-  if (copies_images() && image_tensors_.front()->tensor.element_count < size_t(width) * height * channels)
-    throw std::runtime_error("The camera images don't fit the model's image tensor");
 }
 
 void Evaluator::parseManualUpdates() {
@@ -169,26 +139,6 @@ void Evaluator::zero_state() {
   }
   for (const char* list : {"manual_init", "manual_update"})
     for (const std::string& name : first.GetInputList(list)) zero(input().getTensorByName(name));
-}
-
-void Evaluator::setInputImageShapeTensor() {
-  const ITensorMetadata& metadata = input().metadata();
-  const auto shapes = metadata.GetTensors("image_input_shape", TensorDirection::Input);
-  if (shapes.size() > 1) ZELL_LOG(console, warning, "Multiple tensors matching class {}!", "image_input_shape");
-  if (!shapes.empty()) {
-    const auto found = tensors_.find(make_unique_identifier(shapes[0]));
-    if (found != tensors_.end()) {
-      image_shape_tensor_ = found->second;
-      return;
-    }
-  }
-  const auto found = tensors_.find(metadata.GetUniqueIdentifier("image_input_shape_2"));
-  if (found == tensors_.end()) {
-    ZELL_LOG(console, debug, "Model doesn't have a input shape tensor");
-    return;
-  }
-  image_shape_tensor_ = found->second;
-  ZELL_LOG(console, warning, "Using an out-of-date model, got image input tensor by name");
 }
 
 void Evaluator::bind_exposure_gain_alpha() {

@@ -102,9 +102,10 @@ Tensor ModelStageEvaluator::getTensorByName(const std::string& name) const {
 }
 
 void ModelStageEvaluator::reshapeTensor(const std::string& identifier, const std::vector<int32_t>& shape) {
+  const std::vector<int32_t> old_shape = find(identifier).shape;
   if (engine_->reshape_tensor(identifier, shape, tensors_)) return;
   ZELL_LOG(console, error, "Reshaping tensor {} failed. Tried to reshape from {{{}}} to {{{}}}", identifier,
-           fmt::join(find(identifier).shape, ", "), fmt::join(shape, ", "));
+           fmt::join(old_shape, ", "), fmt::join(shape, ", "));
   throw std::runtime_error("Could not reshape tensor " + identifier);
 }
 
@@ -131,8 +132,16 @@ void ModelStageEvaluator::setFilterTensors() {
     SetInputTensorIfNoDefault(name, metadata_->GetParam(name));
 }
 
+// A native library names its tensors as it likes and tells what they are by their class.
+std::optional<float> ModelStageEvaluator::threshold(const std::string& name) const {
+  if (const auto value = float_at(getTensorByName(name), 0)) return value;
+  const Tensor of_class = getInputTensorByClass(name);
+  const bool is_known = of_class.is_found() && !metadata_->UsesModelDefault(name);
+  return is_known ? float_at(of_class, 0) : std::nullopt;
+}
+
 float ModelStageEvaluator::getKillThreshold() const {
-  if (const auto threshold = float_at(getTensorByName("kill_threshold"), 0)) return *threshold;
+  if (const auto value = threshold("kill_threshold")) return *value;
   return float_at(getOutputTensorByClass("classifier"), 2).value_or(0);
 }
 
@@ -144,7 +153,7 @@ ModelInputEvaluator::ModelInputEvaluator(const ModelStage& stage, TensorMap& ten
       kill_threshold_(parameter(parameters, "kill_threshold")) {}
 
 float ModelInputEvaluator::getInitThreshold() const {
-  return float_at(getTensorByName("init_threshold"), 0).value_or(0);
+  return threshold("init_threshold").value_or(0);
 }
 
 void ModelInputEvaluator::InitialiseInitKillThresholds() {

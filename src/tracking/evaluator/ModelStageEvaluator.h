@@ -40,9 +40,10 @@ class ModelStageEvaluator {
   float getKillThreshold() const;  // 0 when the stage has none
 
  protected:
-  Tensor find(const std::string& identifier) const;
+  std::optional<float> threshold(const std::string& name) const;  // empty when the stage has none
 
  private:
+  Tensor find(const std::string& identifier) const;
   Tensor first_of_class(const std::string& tensor_class, TensorDirection direction) const;
 
   TensorMap& tensors_;  // the evaluator's

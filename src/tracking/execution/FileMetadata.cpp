@@ -68,32 +68,10 @@ FileMetadata::TensorList FileMetadata::read_list(const char* key, TensorDirectio
   return list;
 }
 
-const std::vector<TensorDescription>& FileMetadata::descriptions(TensorDirection direction) const {
+const std::vector<TensorDescription>& FileMetadata::GetTensorDescriptions(TensorDirection direction) const {
   const TensorList& list = direction == TensorDirection::Input ? inputs_ : outputs_;
   if (list.malformed) std::rethrow_exception(list.malformed);
   return list.descriptions;
-}
-
-std::vector<TensorDescription> FileMetadata::GetTensorDescriptions(TensorDirection direction) const {
-  return descriptions(direction);
-}
-
-std::vector<TensorDescription> FileMetadata::GetTensorsByClassPrefix(const std::string& prefix,
-                                                                     TensorDirection direction) const {
-  return select_tensors(descriptions(direction),
-                        [&](const TensorDescription& tensor) { return tensor.tensor_class.starts_with(prefix); });
-}
-
-std::vector<TensorDescription> FileMetadata::GetTensors(const std::string& tensor_class,
-                                                        TensorDirection direction) const {
-  return select_tensors(descriptions(direction),
-                        [&](const TensorDescription& tensor) { return tensor.tensor_class == tensor_class; });
-}
-
-std::vector<TensorDescription> FileMetadata::GetTensorsByFormat(const std::string& format,
-                                                                TensorDirection direction) const {
-  return select_tensors(descriptions(direction),
-                        [&](const TensorDescription& tensor) { return tensor.format == format; });
 }
 
 float FileMetadata::GetParam(const std::string& name) const {

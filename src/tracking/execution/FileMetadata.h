@@ -20,12 +20,7 @@ class FileMetadata : public ITensorMetadata {
   // With cut_names a tensor's name ends before its first ":", as in "image:0".
   FileMetadata(const std::vector<uint8_t>& file, bool cut_names);
 
-  std::vector<TensorDescription> GetTensorDescriptions(TensorDirection direction) const override;
-  std::vector<TensorDescription> GetTensorsByClassPrefix(const std::string& prefix,
-                                                         TensorDirection direction) const override;
-  std::vector<TensorDescription> GetTensors(const std::string& tensor_class, TensorDirection direction) const override;
-  std::vector<TensorDescription> GetTensorsByFormat(const std::string& format,
-                                                    TensorDirection direction) const override;
+  const std::vector<TensorDescription>& GetTensorDescriptions(TensorDirection direction) const override;
   // The filter parameters and default thresholds are fixed; every other name is looked up in "arg_dict".
   float GetParam(const std::string& name) const override;
   std::vector<std::string> GetInputList(const std::string& key) const override;
@@ -42,7 +37,6 @@ class FileMetadata : public ITensorMetadata {
     bool is_array = true;
   };
   TensorList read_list(const char* key, TensorDirection direction, bool cut_names) const;
-  const std::vector<TensorDescription>& descriptions(TensorDirection direction) const;
 
   JsonValue document_;
   TensorList inputs_, outputs_;

@@ -1,9 +1,7 @@
 // What a model stage says about its tensors: what each is for, under which key its buffer lives, and named parameters.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
-#include <iterator>
 #include <map>
 #include <string>
 #include <vector>
@@ -31,13 +29,11 @@ class ITensorMetadata {
  public:
   virtual ~ITensorMetadata() = default;
 
-  virtual std::vector<TensorDescription> GetTensorDescriptions(TensorDirection direction) const = 0;
-  virtual std::vector<TensorDescription> GetTensorsByClassPrefix(const std::string& prefix,
-                                                                 TensorDirection direction) const = 0;
-  virtual std::vector<TensorDescription> GetTensors(const std::string& tensor_class,
-                                                    TensorDirection direction) const = 0;
-  virtual std::vector<TensorDescription> GetTensorsByFormat(const std::string& format,
-                                                            TensorDirection direction) const = 0;
+  virtual const std::vector<TensorDescription>& GetTensorDescriptions(TensorDirection direction) const = 0;
+  std::vector<TensorDescription> GetTensorsByClassPrefix(const std::string& prefix, TensorDirection direction) const;
+  std::vector<TensorDescription> GetTensors(const std::string& tensor_class, TensorDirection direction) const;
+  std::vector<TensorDescription> GetTensorsByFormat(const std::string& format, TensorDirection direction) const;
+
   virtual float GetParam(const std::string& name) const = 0;
   // The tensor names, or pairs of them, that the model lists under a key such as "manual_update".
   virtual std::vector<std::string> GetInputList(const std::string& key) const = 0;
@@ -47,13 +43,5 @@ class ITensorMetadata {
   // The key of a tensor's buffer in the tensor map; the name itself when the model doesn't describe it.
   virtual std::string GetUniqueIdentifier(const std::string& name) const = 0;
 };
-
-// The descriptions that a predicate accepts, in their order.
-template <typename Predicate>
-std::vector<TensorDescription> select_tensors(const std::vector<TensorDescription>& from, Predicate accepts) {
-  std::vector<TensorDescription> selected;
-  std::copy_if(from.begin(), from.end(), std::back_inserter(selected), accepts);
-  return selected;
-}
 
 }  // namespace zell

@@ -165,6 +165,15 @@ TEST(Evaluator, RefusesFramesOfAnotherSize) {
   EXPECT_THROW(evaluator->getOutput({one_camera}, nullptr), std::runtime_error);
 }
 
+TEST(Evaluator, KnowsTheThresholdsOfEveryKindOfModel) {
+  for (const HandModel& model : {HandModel(), of_libraries(1, false), of_libraries(2, true)}) {
+    const auto evaluator = create(model.model(), {{"init_threshold", 0.4f}, {"kill_threshold", 0.2f}});
+    ASSERT_TRUE(evaluator);
+    EXPECT_EQ(evaluator->getInitThreshold(), 0.4f);
+    EXPECT_EQ(evaluator->getKillThreshold(), 0.2f);
+  }
+}
+
 TEST(Evaluator, TakesThresholdsOverWithTheNextFrameButOne) {
   const HandModel model;
   const auto evaluator = create(model.model());

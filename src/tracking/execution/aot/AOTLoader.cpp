@@ -6,14 +6,14 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <fstream>
-#include <mutex>
 #include <random>
 #include <stdexcept>
 #include <string_view>
+#include <utility>
 
 #include "foundation/config/ResourceManager.h"
 #include "foundation/log/Logger.h"
+#include "foundation/threads/Mutex.h"
 #include "tracking/execution/aot/AOTInterface.h"
 
 namespace zell::aot {
@@ -23,7 +23,7 @@ namespace {
 constexpr std::string_view file_prefix = "kr_tmp_";
 
 // Held from writing a library file until it is open, so that no sweep takes the file away in between.
-std::mutex temporary_files_lock;
+Mutex temporary_files_lock;
 
 std::string make_file_name() {
   constexpr std::string_view alphabet = "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
@@ -34,19 +34,24 @@ std::string make_file_name() {
   return name + ".dat";
 }
 
-// Never opens what somebody else has put there: other users may write to the temporary directory, too. Gives an empty
-// path when no file can be made.
-std::string create_file() {
+// An open, empty file under a name that was free. Never opens what somebody else has put there: other users may write to
+// the temporary directory, too. The descriptor is -1 when no file can be made.
+std::pair<int, std::string> create_file() {
   const std::string directory = GetResourceManager()->GetTempDirectory() + "/";
   while (true) {
     const std::string path = directory + make_file_name();
     const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0700);
-    if (file >= 0) {
-      ::close(file);
-      return path;
-    }
-    if (errno != EEXIST) return {};
+    if (file >= 0 || errno != EEXIST) return {file, path};
   }
+}
+
+bool write_all(int file, const std::vector<uint8_t>& bytes) {
+  for (size_t written = 0; written < bytes.size();) {
+    const ssize_t count = ::write(file, bytes.data() + written, bytes.size() - written);
+    if (count < 0 && errno != EINTR) return false;
+    if (count > 0) written += count;
+  }
+  return true;
 }
 
 bool is_own_regular_file(const std::filesystem::path& path) {
@@ -62,7 +67,7 @@ void* open_library(const std::string& path) {
 }  // namespace
 
 void remove_stale_temporary_files() {
-  const std::lock_guard lock(temporary_files_lock);
+  const MutexLock lock(temporary_files_lock);
   std::vector<std::filesystem::path> stale;
   for (const auto& entry : std::filesystem::directory_iterator(GetResourceManager()->GetTempDirectory())) {
     const std::string name = entry.path().filename();
@@ -84,28 +89,20 @@ void AOTLibrary::CloseLibrary::operator()(void* handle) const {
 }
 
 bool AOTLibrary::load_from_data(const std::vector<uint8_t>& bytes) {
-  const std::lock_guard lock(temporary_files_lock);
-  const std::string path = create_file();
-  std::ofstream file;
-  if (path.empty())
-    file.setstate(std::ios::failbit);
-  else
-    file.open(path, std::ios::binary);
-
-  const char* failed = nullptr;
-  if (!file.good())
-    failed = "";
-  else if (!file.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size())))
-    failed = " after writing";
-  else if (!file.flush())
-    failed = " after flush";
-  if (failed) {
-    ZELL_LOG(console, error, "The AOT file stream isn't good{}. State is: {}", failed,
-             static_cast<int>(file.rdstate()));
+  const MutexLock lock(temporary_files_lock);
+  const auto [file, path] = create_file();
+  if (file < 0) {
+    ZELL_LOG(console, error, "The AOT file stream isn't good. State is: {}", errno);
     return false;
   }
-  file.close();
   file_.reset(new std::filesystem::path(path));
+  const bool written = write_all(file, bytes);
+  const int failure = errno;
+  ::close(file);
+  if (!written) {
+    ZELL_LOG(console, error, "The AOT file stream isn't good after writing. State is: {}", failure);
+    return false;
+  }
   handle_.reset(open_library(path));
   return true;
 }

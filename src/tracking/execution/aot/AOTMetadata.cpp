@@ -1,42 +1,11 @@
 #include "tracking/execution/aot/AOTMetadata.h"
 
-#include <algorithm>
 #include <stdexcept>
 
 #include "foundation/log/Logger.h"
 #include "tracking/execution/Tensor.h"
 
 namespace zell::aot {
-
-std::vector<TensorDescription> AOTMetadata::GetTensorDescriptions(TensorDirection direction) const {
-  return select_tensors(descriptions_, [&](const auto& tensor) { return tensor.direction == direction; });
-}
-
-std::vector<TensorDescription> AOTMetadata::GetTensorsByClassPrefix(const std::string& prefix,
-                                                                    TensorDirection direction) const {
-  return select_tensors(descriptions_, [&](const auto& tensor) {
-    return tensor.direction == direction && tensor.tensor_class.starts_with(prefix);
-  });
-}
-
-std::vector<TensorDescription> AOTMetadata::GetTensors(const std::string& tensor_class,
-                                                       TensorDirection direction) const {
-  ZELL_LOG(console, trace, "GetTensors {} {}", tensor_class, static_cast<int32_t>(direction));
-  std::vector<TensorDescription> matches;
-  for (const TensorDescription& tensor : descriptions_) {
-    ZELL_LOG(console, trace, "Candidate: {} {}", tensor.tensor_class, static_cast<int32_t>(tensor.direction));
-    if (tensor.direction != direction || tensor.tensor_class != tensor_class) continue;
-    ZELL_LOG(console, trace, "Found match");
-    matches.push_back(tensor);
-  }
-  return matches;
-}
-
-std::vector<TensorDescription> AOTMetadata::GetTensorsByFormat(const std::string& format,
-                                                               TensorDirection direction) const {
-  return select_tensors(descriptions_,
-                        [&](const auto& tensor) { return tensor.direction == direction && tensor.format == format; });
-}
 
 float AOTMetadata::GetParam(const std::string& name) const {
   ZELL_LOG(console, debug, "Looking up parameter: {}", name);
@@ -56,9 +25,10 @@ bool AOTMetadata::UsesModelDefault(const std::string& tensor_class) const {
 }
 
 std::string AOTMetadata::GetUniqueIdentifier(const std::string& name) const {
-  const auto found = std::find_if(descriptions_.begin(), descriptions_.end(),
-                                  [&](const TensorDescription& tensor) { return tensor.name == name; });
-  return found == descriptions_.end() ? name : make_unique_identifier(*found);
+  for (const auto* tensors : {&inputs_, &outputs_})
+    for (const TensorDescription& tensor : *tensors)
+      if (tensor.name == name) return make_unique_identifier(tensor);
+  return name;
 }
 
 }  // namespace zell::aot

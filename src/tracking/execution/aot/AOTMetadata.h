@@ -13,16 +13,13 @@ namespace zell::aot {
 // The engine fills it before anybody else sees it.
 class AOTMetadata : public ITensorMetadata {
  public:
-  void AddTensor(const TensorDescription& description) { descriptions_.push_back(description); }
+  void AddTensor(const TensorDescription& tensor) { list(tensor.direction).push_back(tensor); }
   // The first value of a name stays.
   void AddParam(const std::string& name, float value) { params_.emplace(name, value); }
 
-  std::vector<TensorDescription> GetTensorDescriptions(TensorDirection direction) const override;
-  std::vector<TensorDescription> GetTensorsByClassPrefix(const std::string& prefix,
-                                                         TensorDirection direction) const override;
-  std::vector<TensorDescription> GetTensors(const std::string& tensor_class, TensorDirection direction) const override;
-  std::vector<TensorDescription> GetTensorsByFormat(const std::string& format,
-                                                    TensorDirection direction) const override;
+  const std::vector<TensorDescription>& GetTensorDescriptions(TensorDirection direction) const override {
+    return direction == TensorDirection::Input ? inputs_ : outputs_;
+  }
   float GetParam(const std::string& name) const override;  // 0 without such a parameter
   std::vector<std::string> GetInputList(const std::string&) const override { return {}; }
   std::map<std::string, std::string> GetInputValueMap(const std::string&) const override { return {}; }
@@ -31,7 +28,11 @@ class AOTMetadata : public ITensorMetadata {
   std::string GetUniqueIdentifier(const std::string& name) const override;
 
  private:
-  std::vector<TensorDescription> descriptions_;
+  std::vector<TensorDescription>& list(TensorDirection direction) {
+    return direction == TensorDirection::Input ? inputs_ : outputs_;
+  }
+
+  std::vector<TensorDescription> inputs_, outputs_;
   std::unordered_map<std::string, float> params_;
 };
 
