@@ -50,7 +50,8 @@ void record(benchmark::State& state, int format) {
   const kr::RecordingHeader header{2, 480, kWidth, "{}", false};
   const auto recording = kr::MakeRecordingFormat(format, path, header, path + ".json");
   size_t next = 0;
-  for (auto _ : state) recording->write_frame(frames()[next++ % 8]);
+  const auto& pictures = frames();
+  for (auto _ : state) recording->write_frame(pictures[next++ % 8]);
   std::cout.setstate(std::ios::failbit);  // no line for every recording among the results
   recording->finish();
   std::cout.clear();
@@ -67,6 +68,7 @@ void Bin_Write(benchmark::State& state) {
 
 void Baseline_JpegEncode(benchmark::State& state) {
   size_t next = 0;
+  const auto& pictures = frames();
   for (auto _ : state) {
     jpeg_compress_struct jpeg;
     jpeg_error_mgr errors;
@@ -82,7 +84,7 @@ void Baseline_JpegEncode(benchmark::State& state) {
     jpeg_set_defaults(&jpeg);
     jpeg_set_quality(&jpeg, 50, TRUE);
     jpeg_start_compress(&jpeg, TRUE);
-    const std::vector<uint8_t>& pixels = frames()[next++ % 8].pixels;
+    const std::vector<uint8_t>& pixels = pictures[next++ % 8].pixels;
     while (jpeg.next_scanline < jpeg.image_height) {
       auto* row = const_cast<JSAMPROW>(pixels.data() + size_t{jpeg.next_scanline} * kWidth);
       jpeg_write_scanlines(&jpeg, &row, 1);
@@ -98,8 +100,9 @@ void Baseline_PlainWrite(benchmark::State& state) {
   std::filesystem::remove(path);
   const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
   size_t next = 0;
+  const auto& pictures = frames();
   for (auto _ : state) {
-    const std::vector<uint8_t>& pixels = frames()[next++ % 8].pixels;
+    const std::vector<uint8_t>& pixels = pictures[next++ % 8].pixels;
     if (::write(file, pixels.data(), pixels.size()) < 0) state.SkipWithError("no room");
   }
   ::close(file);

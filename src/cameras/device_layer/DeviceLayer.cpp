@@ -147,14 +147,15 @@ void DeviceLayer::refresh() {
 
 // Works on copies, since a firmware update takes minutes: readers see the earlier set until the new one is whole.
 void DeviceLayer::PopulateCache() {
-  std::vector<uint32_t> ids = CollectDeviceIds();
-  if (is_current(ids)) return;
+  const std::vector<uint32_t> present = CollectDeviceIds();
+  if (is_current(present)) return;
 
+  std::vector<uint32_t> ids;
   DeviceMap admitted;
-  std::erase_if(ids, [&](uint32_t id) {
+  for (const uint32_t id : present) {
     const auto device = FindDevice(id);
-    return device && !admit(id, device, admitted);
-  });
+    if (!device || admit(id, device, admitted)) ids.push_back(id);
+  }
 
   std::lock_guard lock(device_mutex_);
   device_ids_.swap(ids);
@@ -169,7 +170,8 @@ bool DeviceLayer::is_current(const std::vector<uint32_t>& ids) const {
                      [this](const auto& entry) { return FindDevice(entry.first) == entry.second; });
 }
 
-// False when the id is to be dropped: the next refresh then tries the device again.
+// Opens the device, after a firmware update where it needs one. False when the id is to be dropped: the next refresh then
+// tries the device again.
 bool DeviceLayer::admit(uint32_t id, const std::shared_ptr<CaptureDevice>& device, DeviceMap& admitted) try {
   if (const auto camera = std::dynamic_pointer_cast<uvc::CaptureDevice>(device)) {
     if (!uvc_admission_.update_uvc_firmware(id, *camera)) return false;

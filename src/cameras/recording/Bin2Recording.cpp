@@ -78,6 +78,7 @@ void Bin2Recording::check_images() const {
   const auto check_some = [&] {
     size_t image = 0;
     try {
+      // A new decoder each time, as for playing: an old one still has tables that this image may lack.
       while ((image = next++) < image_ends_.size()) GrayJpegDecoder().check(jpeg(image), frame_width, image_height());
     } catch (const std::exception&) {
       next = image_ends_.size();  // the images before this one are all in work already

@@ -37,7 +37,8 @@ class AnnouncedSizeCheck {
       if (missing_.back() != kEndless) --missing_.back();
       const cbor_decoder_result result =
           cbor_stream_decode(sample_.data() + position_, sample_.size() - position_, &callbacks, this);
-      if (result.status != CBOR_DECODER_FINISHED || announced_ > sample_.size() || ++items_ > 100'000) refuse_sample(position_);
+      const bool has_room = announced_ <= sample_.size() && ++items_ <= kMostItems;
+      if (result.status != CBOR_DECODER_FINISHED || !has_room) refuse_sample(position_);
       position_ += result.read;
       while (!missing_.empty() && missing_.back() == 0) missing_.pop_back();
     }
@@ -53,6 +54,8 @@ class AnnouncedSizeCheck {
     announced_ += count;
     missing_.push_back(count * items_each);
   }
+
+  static constexpr uint64_t kMostItems = 100'000;  // each takes far more memory than its byte in the file
 
   std::span<const uint8_t> sample_;
   size_t position_ = 0;

@@ -1,8 +1,10 @@
 #include "foundation/system/SystemInfo.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <fstream>
 #include <iterator>
+#include <limits>
 
 #include "foundation/log/Logger.h"
 
@@ -72,6 +74,13 @@ std::string GetCpuManufacturer() {
 }
 std::string GetCpuModel() {
   return CpuModelFrom(read_file("/proc/cpuinfo"));
+}
+uint64_t GetAvailableMemory() {
+  const std::string memory = read_file("/proc/meminfo");
+  constexpr std::string_view key = "MemAvailable:";
+  const size_t found = memory.find(key);
+  if (found == memory.npos) return std::numeric_limits<uint64_t>::max();
+  return std::strtoull(memory.c_str() + found + key.size(), nullptr, 10) * 1024;  // told in KiB
 }
 std::string NotAvailableText() {
   return "N/A";

@@ -1,6 +1,7 @@
 // What the server tells about its machine when it starts. Every call reads the system's files again.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -10,6 +11,9 @@ std::string GetPlatformName();
 std::string GetOsVersion();        // empty when unknown
 std::string GetCpuManufacturer();  // "Unknown" when unknown, as below
 std::string GetCpuModel();
+
+// Bytes that programs can take without swapping; without limit when the system doesn't tell.
+uint64_t GetAvailableMemory();
 
 // Stands where a device has no value to give.
 std::string NotAvailableText();

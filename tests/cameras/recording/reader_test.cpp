@@ -128,6 +128,15 @@ TEST_F(Bin2RecordingTest, RefusesImagesThatAreNotTheFrames) {
   EXPECT_THAT(error(header_map(3), {frame_map(1), frame_map(2)}, {good, "no image"}), testing::StartsWith("JPEG: "));
 }
 
+TEST_F(Bin2RecordingTest, RefusesImagesThatNeedTablesOfTheOneBefore) {
+  std::string bare = jpeg(9);
+  for (const char* marker : {"\xFF\xDB", "\xFF\xC4"}) {
+    for (size_t table; (table = bare.find(marker)) != std::string::npos;)
+      bare.erase(table, 2 + (uint8_t(bare[table + 2]) << 8 | uint8_t(bare[table + 3])));
+  }
+  EXPECT_THAT(error(header_map(2), {frame_map(1), frame_map(2)}, {jpeg(9), bare}), testing::StartsWith("JPEG: "));
+}
+
 TEST_F(Bin2RecordingTest, HostileFilesGetLittleMemory) {
   const auto peak_megabytes = [] {
     rusage usage{};
@@ -142,6 +151,9 @@ TEST_F(Bin2RecordingTest, HostileFilesGetLittleMemory) {
         "\x9F\x9A\x0F\xFF\xFF\xFF"s, "\x9B\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF"s, "\x7B\0\0\0\0\x0F\xFF\xFF\xFF"s})
     EXPECT_THAT(error(announced), testing::StartsWith("Failed to load CBOR root")) << testing::PrintToString(announced);
   EXPECT_THAT(error(std::string(100000, '\x9F')), testing::StartsWith("Failed to load CBOR root"));
+
+  EXPECT_THAT(error("\xA1\x61x\x9A\x00\x03\x0D\x40"s + std::string(200'000, '\x01')),
+              testing::StartsWith("Failed to load CBOR root"));
 
   // A number of frames that are not there.
   std::string many = header_map(0);

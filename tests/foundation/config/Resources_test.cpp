@@ -8,6 +8,7 @@
 #include <sstream>
 
 #include "foundation/config/ResourceFile.h"
+#include "foundation/system/SystemInfo.h"
 #include "foundation/config/ResourceManager.h"
 #include "foundation/paths/Directories.h"
 #include "tests/ScopedEnvironment.h"
@@ -75,6 +76,15 @@ TEST_F(Resources, DamagedFilesAreRefused) {
     EXPECT_EQ(error_of_loading(path), "Failed to load file: " + path.string());
   for (const fs::path& path : {write("half.bz2", half(bzip2)), write("text.bz2", "text"), write("no.bz2", "")})
     EXPECT_EQ(error_of_loading(path), "Failed to read chunk from the decompressor.") << path;
+}
+
+TEST_F(Resources, DecompressNoMoreThanTheMemoryTakes) {
+  const std::string zeros(100'000, '\0');
+  for (const fs::path& path : {write("zeros.zst", compress("zstd -q", zeros)), write("zeros.bz2", compress("bzip2", zeros))}) {
+    EXPECT_THROW(LoadFileToStream(path, 99'999), std::runtime_error) << path;
+    EXPECT_EQ(text_of(*LoadFileToStream(path, 100'000)), zeros) << path;
+  }
+  EXPECT_GT(GetAvailableMemory(), 1 << 20);
 }
 
 TEST_F(Resources, AbsoluteNamesStandForThemselvesExceptInLoad) {
