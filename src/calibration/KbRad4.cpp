@@ -214,12 +214,12 @@ void KbRad4::calculate_centred_calibrations() {
 
 void KbRad4::update_stereographic_maps() {
   calculate_centred_calibrations();
-  const std::lock_guard lock(maps_mutex_);
+  const zell::MutexLock lock(maps_mutex_);
   stereographic_maps_.assign(centred_cameras_.size(), {});
 }
 
 std::vector<cv::Mat> KbRad4::get_stereographic_maps(uint32_t camera) const {
-  const std::lock_guard lock(maps_mutex_);
+  const zell::MutexLock lock(maps_mutex_);
   if (camera >= stereographic_maps_.size())
     throw std::runtime_error("Out of bounds access to KbRad4 stereographic maps");
   std::vector<cv::Mat>& maps = stereographic_maps_[camera];

@@ -1,13 +1,13 @@
 // The model of camera rigs calibrated with the Kannala-Brandt fisheye model with four radial terms.
 #pragma once
 
-#include <mutex>
 #include <opencv2/core/mat.hpp>
 #include <span>
 
 #include "calibration/Calibration.h"
 #include "calibration/FisheyeLens.h"
 #include "calibration/SerializedCalibration.h"
+#include "foundation/threads/Mutex.h"
 
 namespace kr {
 
@@ -99,8 +99,8 @@ class KbRad4 : public zell::Calibration {
   bool turned_pair_ = false;  // two cameras, mounted with opposite quarter turns
 
   // Few users read the maps and they take long to make, so the first one who asks pays.
-  mutable std::mutex maps_mutex_;
-  mutable std::vector<std::vector<cv::Mat>> stereographic_maps_;  // guarded by maps_mutex_
+  mutable zell::Mutex maps_mutex_;
+  mutable std::vector<std::vector<cv::Mat>> stereographic_maps_ ZELL_GUARDED_BY(maps_mutex_);
 };
 
 }  // namespace kr

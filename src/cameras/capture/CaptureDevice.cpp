@@ -13,7 +13,7 @@ SelectionAttributes CaptureDevice::getSelectionAttributes() {
 }
 
 void CaptureDevice::set_on_device_change_callback(std::function<void()> callback) {
-  std::lock_guard lock(callback_mutex_);
+  const MutexLock lock(callback_mutex_);
   on_device_change_ = std::move(callback);
 }
 
@@ -24,7 +24,7 @@ void CaptureDevice::clear_on_device_change_callback() {
 bool CaptureDevice::notify_device_change() {
   std::function<void()> callback;
   {
-    std::lock_guard lock(callback_mutex_);
+    const MutexLock lock(callback_mutex_);
     callback = on_device_change_;
   }
   if (callback) callback();

@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -17,6 +16,7 @@
 #include "data/SelectionAttributes.h"
 #include "data/Size.h"
 #include "data/TrackingMode.h"
+#include "foundation/threads/Mutex.h"
 
 namespace zell {
 
@@ -90,8 +90,8 @@ class CaptureDevice {
   bool notify_device_change();  // calls a copy of the callback, outside the lock; false when there is none
 
  private:
-  std::mutex callback_mutex_;
-  std::function<void()> on_device_change_;  // guarded by callback_mutex_
+  Mutex callback_mutex_;
+  std::function<void()> on_device_change_ ZELL_GUARDED_BY(callback_mutex_);
 };
 
 // Finds the devices of one kind and makes them. It guards its own device map, and makes devices and calls

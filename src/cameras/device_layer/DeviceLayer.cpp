@@ -72,28 +72,28 @@ DeviceLayer::~DeviceLayer() {
 }
 
 std::vector<uint32_t> DeviceLayer::GetDeviceIds() const {
-  std::lock_guard lock(device_mutex_);
+  const MutexLock lock(device_mutex_);
   return device_ids_;
 }
 
 std::shared_ptr<CaptureDevice> DeviceLayer::GetDevice(uint32_t id) const {
-  std::lock_guard lock(device_mutex_);
+  const MutexLock lock(device_mutex_);
   const auto found = devices_.find(id);
   return found == devices_.end() ? nullptr : found->second;
 }
 
 std::unordered_map<uint32_t, std::shared_ptr<CaptureDevice>> DeviceLayer::GetDevices() const {
-  std::lock_guard lock(device_mutex_);
+  const MutexLock lock(device_mutex_);
   return devices_;
 }
 
 void DeviceLayer::AddListener(DeviceUpdateListener* listener) {
-  std::lock_guard lock(listener_mutex_);
+  const MutexLock lock(listener_mutex_);
   listeners_.push_back(listener);
 }
 
 void DeviceLayer::RemoveListener(DeviceUpdateListener* listener) {
-  std::lock_guard lock(listener_mutex_);
+  const MutexLock lock(listener_mutex_);
   listeners_.remove(listener);
 }
 
@@ -157,7 +157,7 @@ void DeviceLayer::PopulateCache() {
     if (!device || admit(id, device, admitted)) ids.push_back(id);
   }
 
-  std::lock_guard lock(device_mutex_);
+  const MutexLock lock(device_mutex_);
   device_ids_.swap(ids);
   devices_.swap(admitted);  // the old set goes after the lock
 }
@@ -170,8 +170,8 @@ bool DeviceLayer::is_current(const std::vector<uint32_t>& ids) const {
                      [this](const auto& entry) { return FindDevice(entry.first) == entry.second; });
 }
 
-// Opens the device, after a firmware update where it needs one. False when the id is to be dropped: the next refresh then
-// tries the device again.
+// Opens the device, after a firmware update where it needs one. False when the id is to be dropped: the next refresh
+// then tries the device again.
 bool DeviceLayer::admit(uint32_t id, const std::shared_ptr<CaptureDevice>& device, DeviceMap& admitted) try {
   if (const auto camera = std::dynamic_pointer_cast<uvc::CaptureDevice>(device)) {
     if (!uvc_admission_.update_uvc_firmware(id, *camera)) return false;
@@ -194,7 +194,7 @@ bool DeviceLayer::admit(uint32_t id, const std::shared_ptr<CaptureDevice>& devic
 }
 
 void DeviceLayer::NotifyListeners() {
-  std::lock_guard lock(listener_mutex_);
+  const MutexLock lock(listener_mutex_);
   for (DeviceUpdateListener* listener : listeners_) listener->DevicesUpdated();
 }
 

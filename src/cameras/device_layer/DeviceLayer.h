@@ -7,7 +7,6 @@
 #include <initializer_list>
 #include <list>
 #include <memory>
-#include <mutex>
 #include <thread>
 #include <vector>
 
@@ -17,6 +16,7 @@
 #include "cameras/device_layer/UvcAdmission.h"
 #include "foundation/json/JsonValue.h"
 #include "foundation/serialization/Descriptor.h"
+#include "foundation/threads/Mutex.h"
 
 namespace zell {
 
@@ -79,12 +79,12 @@ class DeviceLayer : public IDeviceLayer {
   std::shared_ptr<fake::DeviceManager> fake_manager_;
   UvcAdmission uvc_admission_;  // of the worker alone
 
-  std::mutex listener_mutex_;  // held while listeners run; never together with device_mutex_
-  std::list<DeviceUpdateListener*> listeners_;
+  Mutex listener_mutex_;  // held while listeners run; never together with device_mutex_
+  std::list<DeviceUpdateListener*> listeners_ ZELL_GUARDED_BY(listener_mutex_);
 
-  mutable std::mutex device_mutex_;  // guards the two members below; held only to copy or replace them
-  std::vector<uint32_t> device_ids_;
-  DeviceMap devices_;  // the admitted devices; each has its id in device_ids_
+  mutable Mutex device_mutex_;  // held only to copy or replace them
+  std::vector<uint32_t> device_ids_ ZELL_GUARDED_BY(device_mutex_);
+  DeviceMap devices_ ZELL_GUARDED_BY(device_mutex_);  // the admitted devices; each has its id in device_ids_
 
   // Devices may outlive the layer, and with them their copies of on_device_change_. It shares the context, so that a
   // late call posts a task that nobody runs.

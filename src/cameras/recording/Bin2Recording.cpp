@@ -5,13 +5,13 @@
 #include <algorithm>
 #include <atomic>
 #include <exception>
-#include <mutex>
 #include <stdexcept>
 #include <thread>
 
 #include "cameras/recording/CborMetaMap.h"
 #include "cameras/recording/GrayJpeg.h"
 #include "cameras/recording/Mp4Reader.h"
+#include "foundation/threads/Mutex.h"
 
 namespace kr {
 namespace {
@@ -71,7 +71,7 @@ void Bin2Recording::read_frames(Mp4Track& metadata_track, Mp4Track& image_track)
 // Throws for the first damaged image. All processors help, since somebody waits for the recording to play.
 void Bin2Recording::check_images() const {
   std::atomic<size_t> next = 0;
-  std::mutex mutex;  // guards the two below
+  zell::Mutex mutex;  // guards the two below
   size_t first_damaged = image_ends_.size();
   std::exception_ptr damage;
 
@@ -82,7 +82,7 @@ void Bin2Recording::check_images() const {
       while ((image = next++) < image_ends_.size()) GrayJpegDecoder().check(jpeg(image), frame_width, image_height());
     } catch (const std::exception&) {
       next = image_ends_.size();  // the images before this one are all in work already
-      const std::lock_guard lock(mutex);
+      const zell::MutexLock lock(mutex);
       if (image >= first_damaged) return;
       first_damaged = image;
       damage = std::current_exception();

@@ -15,7 +15,7 @@ FrameRecorder::~FrameRecorder() {
 }
 
 bool FrameRecorder::push_frame(RecordingFrame&& frame) {
-  const std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   if (!running_) return false;
   queue_.push_back(std::move(frame));
   changed_.notify_all();
@@ -25,8 +25,8 @@ bool FrameRecorder::push_frame(RecordingFrame&& frame) {
 uint64_t FrameRecorder::finish() {
   std::deque<RecordingFrame> unwritten;
   {
-    std::unique_lock lock(mutex_);
-    if (!changed_.wait_for(lock, std::chrono::seconds(5), [this] { return queue_.empty(); }))
+    zell::MutexLock lock(mutex_);
+    if (!changed_.wait_for(lock, std::chrono::seconds(5), [this]() ZELL_REQUIRES(mutex_) { return queue_.empty(); }))
       std::cerr << "Queue still had " << queue_.size() << " frames" << std::endl;
     running_ = false;
     unwritten.swap(queue_);
@@ -37,9 +37,9 @@ uint64_t FrameRecorder::finish() {
 }
 
 void FrameRecorder::write_frames() {
-  std::unique_lock lock(mutex_);
+  zell::MutexLock lock(mutex_);
   while (true) {
-    changed_.wait(lock, [this] { return !running_ || !queue_.empty(); });
+    changed_.wait(lock, [this]() ZELL_REQUIRES(mutex_) { return !running_ || !queue_.empty(); });
     if (!running_) return;
     {
       const RecordingFrame frame = std::move(queue_.front());

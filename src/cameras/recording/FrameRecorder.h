@@ -1,16 +1,15 @@
 // Writes camera frames to a recording on a thread of its own, so that files and compression never delay the tracking.
 #pragma once
 
-#include <condition_variable>
 #include <cstdint>
 #include <deque>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <thread>
 
 #include "cameras/recording/RecordingFormat.h"
 #include "cameras/recording/RecordingFrame.h"
+#include "foundation/threads/Mutex.h"
 
 namespace kr {
 
@@ -37,10 +36,10 @@ class FrameRecorder final : public IFrameRecorder {
   bool write(const RecordingFrame& frame);
 
   std::unique_ptr<RecordingFormat> format_;  // used by the writer until it has ended, then by the owner
-  std::mutex mutex_;
-  std::condition_variable changed_;   // signals every change of the two members below
-  std::deque<RecordingFrame> queue_;  // guarded by mutex_; without limit
-  bool running_ = true;               // guarded by mutex_; cleared once, by the end of the recording or an error
+  zell::Mutex mutex_;
+  zell::Condition changed_;                                   // signals every change of the two members below
+  std::deque<RecordingFrame> queue_ ZELL_GUARDED_BY(mutex_);  // without limit
+  bool running_ ZELL_GUARDED_BY(mutex_) = true;               // cleared once, by the end of the recording or an error
   std::jthread writer_;
 };
 

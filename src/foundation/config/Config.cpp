@@ -14,7 +14,7 @@ Config::Config(std::filesystem::path path) : path_(std::move(path)) {
 }
 
 void Config::load() {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   document_ = JsonValue();
   std::ifstream stream(path_);
   if (stream.good()) {
@@ -29,7 +29,11 @@ void Config::load() {
 }
 
 void Config::save() {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
+  write();
+}
+
+void Config::write() {
   if (path_.empty()) return;
   dirty_ = false;
   const std::string text = document_.ToString(settings_format);
@@ -38,31 +42,35 @@ void Config::save() {
 }
 
 void Config::commit() {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
+  write_changes();
+}
+
+void Config::write_changes() {
   if (dirty_) {
     ZELL_LOG(console, debug, "calling save");
-    save();
+    write();
   } else {
     ZELL_LOG(console, debug, "config is not dirty, skipping save");
   }
 }
 
 bool Config::IsDirty() const {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return dirty_;
 }
 
 void Config::Set(const std::string& key, JsonValue value) {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   const auto file_lock = LockFile(path_);
   if (!dirty_) document_ = ReadSettingsForChange(path_).value_or(JsonValue::Hash());
   dirty_ = true;
   document_[key] = std::move(value);
-  commit();
+  write_changes();
 }
 
 std::optional<JsonValue> Config::Find(std::string_view key) const {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   const JsonValue* member = document_.Find(key);
   return member != nullptr ? std::optional(*member) : std::nullopt;
 }

@@ -2,12 +2,12 @@
 #pragma once
 
 #include <filesystem>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
 
 #include "foundation/json/JsonValue.h"
+#include "foundation/threads/Mutex.h"
 
 namespace zell {
 
@@ -53,10 +53,13 @@ class Config {
   static void convert(const JsonValue& member, float& value) { value = member.AsFloat(); }
   static void convert(const JsonValue& member, double& value) { value = member.AsDouble(); }
 
+  void write() ZELL_REQUIRES(mutex_);
+  void write_changes() ZELL_REQUIRES(mutex_);
+
   const std::filesystem::path path_;
-  mutable std::recursive_mutex mutex_;  // taken before the lock of the file
-  JsonValue document_;                  // always a hash; guarded by mutex_
-  bool dirty_ = false;                  // guarded by mutex_
+  mutable Mutex mutex_;                         // taken before the lock of the file
+  JsonValue document_ ZELL_GUARDED_BY(mutex_);  // always a hash
+  bool dirty_ ZELL_GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace zell

@@ -4,11 +4,11 @@
 
 #include <cstdlib>
 #include <fstream>
-#include <mutex>
 #include <utility>
 
 #include "foundation/log/Sinks.h"
 #include "foundation/paths/Directories.h"
+#include "foundation/threads/Mutex.h"
 
 namespace kestrover::log {
 
@@ -18,14 +18,14 @@ namespace {
 using LineBuffer = fmt::basic_memory_buffer<char, 250>;
 
 // Objects that threads may still use while the process exits are never destroyed.
-std::mutex& init_mutex() {
-  static auto& mutex = *new std::mutex;
+zell::Mutex& init_mutex() {
+  static auto& mutex = *new zell::Mutex;
   return mutex;
 }
 
 struct LogDirectory {
-  std::mutex mutex;
-  std::string path;  // guarded by mutex
+  zell::Mutex mutex;
+  std::string path ZELL_GUARDED_BY(mutex);
 };
 
 LogDirectory& stored_log_directory() {
@@ -54,7 +54,7 @@ Logger::Logger(std::string name, Level level) : name_(std::move(name)), settings
 Logger::~Logger() = default;
 
 void Logger::init() {
-  const std::lock_guard lock(init_mutex());
+  const zell::MutexLock lock(init_mutex());
   if (state_ != State::fresh) return;
   try {
     const auto sinks = make_sinks(name_, settings_);
@@ -104,7 +104,7 @@ bool verbose() {
 std::string log_directory() {
   if (const char* directory = std::getenv("LIBVESK_LOGDIR")) return directory;
   auto& stored = stored_log_directory();
-  const std::lock_guard lock(stored.mutex);
+  const zell::MutexLock lock(stored.mutex);
   return stored.path.empty() ? "." : stored.path;
 }
 
@@ -118,12 +118,12 @@ bool is_service() {
 
 void set_log_directory(const std::string& directory) {
   auto& stored = stored_log_directory();
-  const std::lock_guard lock(stored.mutex);
+  const zell::MutexLock lock(stored.mutex);
   stored.path = directory;
 }
 
 void set_pattern(Logger& logger, const std::string& pattern) {
-  const std::lock_guard lock(init_mutex());
+  const zell::MutexLock lock(init_mutex());
   if (logger.writer_)
     logger.writer_->set_pattern(pattern);
   else

@@ -9,10 +9,10 @@
 #include <filesystem>
 #include <limits>
 #include <map>
-#include <mutex>
 #include <stdexcept>
 
 #include "foundation/log/Logger.h"
+#include "foundation/threads/Mutex.h"
 
 namespace kestrover::log {
 
@@ -43,10 +43,10 @@ spdlog::sink_ptr open_file_sink(const std::string& path, const LoggerSettings& s
 // One sink for each path, shared by the loggers that write to it: two would rename the file under each other.
 // Null when the file can't be opened.
 spdlog::sink_ptr make_file_sink(const std::string& file_name, const LoggerSettings& settings) {
-  static std::mutex mutex;
-  static auto& sinks = *new std::map<std::string, spdlog::sink_ptr>;  // guarded by mutex; outlives every thread
+  static zell::Mutex mutex;
+  static auto& sinks ZELL_GUARDED_BY(mutex) = *new std::map<std::string, spdlog::sink_ptr>;  // outlives every thread
   const std::string path = log_directory() + "/" + file_name;
-  const std::lock_guard lock(mutex);
+  const zell::MutexLock lock(mutex);
   auto& sink = sinks[path];
   if (sink) return sink;
   try {

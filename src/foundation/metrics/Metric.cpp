@@ -6,27 +6,27 @@ namespace kr {
 
 void Metric::Enable() {
   if (enabled_) return;
-  const std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   enabled_ = true;
   OnEnabled();
 }
 
 void Metric::Disable() {
   if (!enabled_) return;
-  const std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   enabled_ = false;
   OnDisabled();
 }
 
 zell::JsonValue Metric::GetValue() {
   if (!enabled_) return zell::JsonValue::Hash{};
-  const std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   return GetValueImpl();
 }
 
 std::string Metric::ToString() {
   if (!enabled_) return "Disabled";
-  const std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   return ToStringImpl();
 }
 
@@ -37,7 +37,7 @@ std::string Metric::ToStringImpl() {
 template <typename T>
 void BaseMetric<T>::Update(T value) {
   if (!this->enabled_) return;
-  const std::lock_guard lock(this->mutex_);
+  const zell::MutexLock lock(this->mutex_);
   UpdateImpl(value);
 }
 
@@ -51,7 +51,7 @@ template <typename T>
 void BaseSamplableMetric<T>::StartSampling() {
   if (!this->enabled_) throw std::logic_error("Samplable Metric is not enabled, cannot start sampling");
   if (sampling_) return;
-  const std::lock_guard lock(this->mutex_);
+  const zell::MutexLock lock(this->mutex_);
   sampling_ = true;
   OnSamplingStarted();
 }
@@ -59,7 +59,7 @@ void BaseSamplableMetric<T>::StartSampling() {
 template <typename T>
 void BaseSamplableMetric<T>::StopSampling() {
   if (!sampling_) return;
-  const std::lock_guard lock(this->mutex_);
+  const zell::MutexLock lock(this->mutex_);
   sampling_ = false;
   OnSamplingStopped();
 }
@@ -67,21 +67,21 @@ void BaseSamplableMetric<T>::StopSampling() {
 template <typename T>
 zell::JsonValue BaseSamplableMetric<T>::GetSummary() {
   if (!sampling_) return zell::JsonValue::Hash{};
-  const std::lock_guard lock(this->mutex_);
+  const zell::MutexLock lock(this->mutex_);
   return GetSummaryImpl();
 }
 
 template <typename T>
 void BaseSamplableMetric<T>::ClearSamples() {
   if (!sampling_) return;
-  const std::lock_guard lock(this->mutex_);
+  const zell::MutexLock lock(this->mutex_);
   ClearSamplesImpl();
 }
 
 template <typename T>
 zell::JsonValue BaseSamplableMetric<T>::TakeSummary() {
   if (!sampling_) return zell::JsonValue::Hash{};
-  const std::lock_guard lock(this->mutex_);
+  const zell::MutexLock lock(this->mutex_);
   auto summary = GetSummaryImpl();
   ClearSamplesImpl();
   return summary;

@@ -2,10 +2,10 @@
 #pragma once
 
 #include <atomic>
-#include <mutex>
 #include <string>
 
 #include "foundation/json/JsonValue.h"
+#include "foundation/threads/Mutex.h"
 
 namespace kr {
 
@@ -29,7 +29,7 @@ class Metric {
   virtual std::string ToStringImpl();
 
   std::atomic<bool> enabled_{false};
-  std::mutex mutex_;  // guards the value and the samples
+  zell::Mutex mutex_;  // guards the value and the samples
 };
 
 // A metric that records values of one type.

@@ -10,7 +10,7 @@
 namespace {
 
 struct Registry {
-  std::mutex mutex;
+  zell::Mutex mutex;
   // Guarded by mutex. Of several with one name the oldest is reported.
   std::multimap<std::string, MetricProvider*, std::less<>> providers;
 };
@@ -25,30 +25,30 @@ Registry& registry() {
 MetricProvider::MetricProvider(std::string name, std::string display_name)
     : name_(std::move(name)), display_name_(display_name.empty() ? name_ : std::move(display_name)) {
   auto& [mutex, providers] = registry();
-  const std::lock_guard lock(mutex);
+  const zell::MutexLock lock(mutex);
   providers.emplace(name_, this);
 }
 
 MetricProvider::~MetricProvider() {
   auto& [mutex, providers] = registry();
-  const std::lock_guard lock(mutex);
+  const zell::MutexLock lock(mutex);
   std::erase_if(providers, [this](const auto& entry) { return entry.second == this; });
 }
 
 void MetricProvider::Add(const std::string& name, std::unique_ptr<kr::Metric> metric) {
-  const std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   if (!metrics_.try_emplace(name, std::move(metric)).second)
     throw std::invalid_argument("MetricProvider already has a metric for that name");
 }
 
 kr::Metric* MetricProvider::GetMetric(std::string_view name) {
-  const std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   const auto found = metrics_.find(name);
   return found == metrics_.end() ? nullptr : found->second.get();
 }
 
 std::vector<std::string> MetricProvider::Lines() {
-  const std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   std::vector<std::string> lines{display_name_ + " Report:"};
   for (const auto& [name, metric] : metrics_) lines.push_back(fmt::format(" - {} : {}", name, metric->ToString()));
   return lines;
@@ -60,7 +60,7 @@ void MetricProvider::Report() {
 
 std::vector<std::string> MetricProvider::Names() {
   auto& [mutex, providers] = registry();
-  const std::lock_guard lock(mutex);
+  const zell::MutexLock lock(mutex);
   std::vector<std::string> names;
   for (const auto& [name, provider] : providers)
     if (names.empty() || names.back() != name) names.push_back(name);
@@ -71,7 +71,7 @@ bool MetricProvider::Report(std::string_view name) {
   std::vector<std::string> lines;
   {
     auto& [mutex, providers] = registry();
-    const std::lock_guard lock(mutex);
+    const zell::MutexLock lock(mutex);
     const auto found = providers.lower_bound(name);
     if (found == providers.end() || found->first != name) return false;
     lines = found->second->Lines();

@@ -4,12 +4,12 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "foundation/metrics/ValueMetric.h"
+#include "foundation/threads/Mutex.h"
 
 // One component owns a provider and records its values there. The provider is listed under its name while it lives;
 // when the name is taken, the first one stays listed and the others aren't reported. Any thread may use it.
@@ -44,8 +44,8 @@ class MetricProvider {
   std::vector<std::string> Lines();
 
   // Locks are taken in this order: the list of providers, a provider, a metric.
-  std::mutex mutex_;
-  std::map<std::string, std::unique_ptr<kr::Metric>, std::less<>> metrics_;  // guarded by mutex_
+  zell::Mutex mutex_;
+  std::map<std::string, std::unique_ptr<kr::Metric>, std::less<>> metrics_ ZELL_GUARDED_BY(mutex_);
   const std::string name_;
   const std::string display_name_;
 };

@@ -14,7 +14,7 @@ StatsCounter::StatsCounter() {
 }
 
 StatsCounter::Counter& StatsCounter::counter(std::string_view name) {
-  const std::lock_guard lock(mutex_);
+  const zell::MutexLock lock(mutex_);
   const auto found = counters_.find(name);
   return found != counters_.end() ? found->second : counters_.try_emplace(std::string(name)).first->second;
 }
@@ -22,7 +22,7 @@ StatsCounter::Counter& StatsCounter::counter(std::string_view name) {
 void StatsCounter::logStats() {
   std::map<std::string, uint64_t> values;
   {
-    const std::lock_guard lock(mutex_);
+    const zell::MutexLock lock(mutex_);
     values.insert(counters_.begin(), counters_.end());
   }
   ZELL_LOG(stats, info, "Counter Report:");

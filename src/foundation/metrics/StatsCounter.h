@@ -4,10 +4,11 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <unordered_map>
+
+#include "foundation/threads/Mutex.h"
 
 // Naming a counter makes it. A reference to one stays valid until the process ends, so hot paths keep it and pay
 // neither the lock nor the lookup again. Any thread may use everything here.
@@ -31,6 +32,6 @@ class StatsCounter {
     using is_transparent = void;
   };
 
-  std::mutex mutex_;
-  std::unordered_map<std::string, Counter, Hash, std::equal_to<>> counters_;  // guarded by mutex_; never shrinks
+  zell::Mutex mutex_;
+  std::unordered_map<std::string, Counter, Hash, std::equal_to<>> counters_ ZELL_GUARDED_BY(mutex_);  // never shrinks
 };

@@ -3,10 +3,10 @@
 #include <dlfcn.h>
 
 #include <cstdlib>
-#include <mutex>
 #include <stdexcept>
 
 #include "foundation/paths/ReplaceFile.h"
+#include "foundation/threads/Mutex.h"
 
 namespace zell {
 namespace {
@@ -16,8 +16,8 @@ namespace fs = std::filesystem;
 constexpr const char* system_config_directory = "/etc/kestrover";
 
 struct UserDirectory {
-  std::mutex mutex;
-  fs::path path;  // guarded by mutex; empty until it is set or read, then fixed
+  Mutex mutex;
+  fs::path path ZELL_GUARDED_BY(mutex);  // empty until it is set or read, then fixed
 };
 
 UserDirectory& user_directory() {
@@ -51,7 +51,7 @@ std::string GetBinDirectory() {
 
 fs::path GetConfigDirectoryPath() {
   UserDirectory& directory = user_directory();
-  const std::lock_guard lock(directory.mutex);
+  const MutexLock lock(directory.mutex);
   if (directory.path.empty()) {
     const char* configured = std::getenv("LIBVESK_CONFIG_DIR");
     directory.path = configured != nullptr ? configured : GetBinDirectory();
@@ -65,7 +65,7 @@ std::string GetConfigDirectory() {
 
 void SetUserAccessibleDirectory(const fs::path& path) {
   UserDirectory& directory = user_directory();
-  const std::lock_guard lock(directory.mutex);
+  const MutexLock lock(directory.mutex);
   if (!directory.path.empty()) throw std::runtime_error("Attempt to set the user accessible dir after it's been read");
   directory.path = path;
 }

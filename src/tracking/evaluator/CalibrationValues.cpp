@@ -50,7 +50,7 @@ bool CalibrationValues::set(const Calibration& calibration) {
     return false;
   }
   {
-    const std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     pending_ = values;
   }
   const std::vector<float> replacement = load_override(values.size());
@@ -68,7 +68,7 @@ std::vector<float> CalibrationValues::load_override(size_t expected_size) {
   const std::filesystem::path path = GetBinDirectory() + "/calibration.json";
   std::error_code ignored;
   if (!std::filesystem::exists(path, ignored)) {
-    const std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     return override_;
   }
   ZELL_LOG(console, warning, "Applying calibration override from file");
@@ -78,13 +78,13 @@ std::vector<float> CalibrationValues::load_override(size_t expected_size) {
     fail_for_developers();
     values.clear();
   }
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   override_ = values;
   return values;
 }
 
 std::optional<std::vector<float>> CalibrationValues::take() {
-  const std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return std::exchange(pending_, std::nullopt);
 }
 

@@ -2,11 +2,11 @@
 #pragma once
 
 #include <cstddef>
-#include <mutex>
 #include <optional>
 #include <vector>
 
 #include "calibration/Calibration.h"
+#include "foundation/threads/Mutex.h"
 
 namespace zell {
 
@@ -26,9 +26,9 @@ class CalibrationValues {
   std::vector<float> load_override(size_t expected_size);
 
   const size_t capacity_;
-  std::mutex mutex_;
-  std::optional<std::vector<float>> pending_;  // guarded by mutex_
-  std::vector<float> override_;                // guarded by mutex_; stays when the file goes
+  Mutex mutex_;
+  std::optional<std::vector<float>> pending_ ZELL_GUARDED_BY(mutex_);
+  std::vector<float> override_ ZELL_GUARDED_BY(mutex_);  // stays when the file goes
 };
 
 }  // namespace zell

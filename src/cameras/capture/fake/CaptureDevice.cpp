@@ -78,14 +78,14 @@ CaptureDevice::~CaptureDevice() {
 
 bool CaptureDevice::open() {
   ZELL_LOG(user, info, "Opening Fake capture device.");
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   open_ = true;
   return true;
 }
 
 void CaptureDevice::close() {
   {
-    std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     open_ = false;
     last_frame_.reset();
     last_imu_sample_.reset();
@@ -95,7 +95,7 @@ void CaptureDevice::close() {
 }
 
 std::shared_ptr<ImageFrame> CaptureDevice::read() {
-  std::unique_lock lock(mutex_);
+  MutexLock lock(mutex_);
   if (!open_) return nullptr;
   const uint64_t before = video_->timestamp();
   cv::Mat image;
@@ -129,17 +129,17 @@ std::shared_ptr<ImageFrame> CaptureDevice::make_frame(cv::Mat&& image, bool illu
 }
 
 double CaptureDevice::get_fps() const {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return open_ ? video_->fps() : std::numeric_limits<double>::quiet_NaN();
 }
 
 bool CaptureDevice::set_fps(double fps) {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return open_ && video_->set_fps(fps);
 }
 
 Size CaptureDevice::get_resolution() const {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return open_ ? video_->frame_size() : Size{};
 }
 
@@ -150,28 +150,28 @@ Size CaptureDevice::get_camera_resolution() const {
 }
 
 uint8_t CaptureDevice::get_camera_count() const {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return open_ ? video_->image_count() : 0;
 }
 
 uint64_t CaptureDevice::get_last_frame_time() const {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return last_frame_time_;
 }
 
 int64_t CaptureDevice::get_exposure() const {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return open_ ? exposure_ : 0;
 }
 
 bool CaptureDevice::set_exposure(int64_t nanoseconds, bool /*force*/) {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   if (open_) exposure_ = nanoseconds;
   return open_;
 }
 
 std::shared_ptr<const Calibration> CaptureDevice::get_calibration() const {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return open_ ? video_->calibration() : nullptr;
 }
 
@@ -211,7 +211,7 @@ std::optional<ImuCalibration> CaptureDevice::GetImuCalibration() {
 }
 
 std::optional<ImuSample> CaptureDevice::ReadImu() {
-  std::unique_lock lock(mutex_);
+  MutexLock lock(mutex_);
   if (!open_) return std::nullopt;
   const int64_t before = imu_.elapsed();
   auto sample = imu_.next_sample();
@@ -231,7 +231,7 @@ std::optional<ImuSample> CaptureDevice::ReadImu() {
 }
 
 bool CaptureDevice::mixes_dark_frames() const {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return video_->illumination_pattern() == IlluminationPattern::Alternating;
 }
 

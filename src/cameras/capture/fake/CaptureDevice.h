@@ -3,9 +3,7 @@
 
 #include <atomic>
 #include <chrono>
-#include <condition_variable>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -15,6 +13,7 @@
 #include "cameras/capture/fake/ImuCapture.h"
 #include "cameras/capture/transforms/DeviceTransform.h"
 #include "cameras/recording/IVideoCapture.h"
+#include "foundation/threads/Mutex.h"
 
 namespace zell::fake {
 
@@ -74,7 +73,7 @@ class CaptureDevice : public zell::CaptureDevice {
  private:
   using SteadyTime = std::chrono::steady_clock::time_point;
 
-  std::shared_ptr<ImageFrame> make_frame(cv::Mat&& image, bool illuminated) const;
+  std::shared_ptr<ImageFrame> make_frame(cv::Mat&& image, bool illuminated) const ZELL_REQUIRES(mutex_);
   void announce_transform();
   bool mixes_dark_frames() const;
 
@@ -89,14 +88,15 @@ class CaptureDevice : public zell::CaptureDevice {
 
   DeviceTransform transform_;  // has its own lock
 
-  mutable std::mutex mutex_;  // guards the members below; released while waiting for a frame or sample to be due
-  std::condition_variable closed_;
+  mutable Mutex mutex_;  // released while waiting for a frame or sample to be due
+  Condition closed_;
   std::atomic<bool> open_ = false;  // written under the mutex, read without it by the loops that spin
-  std::unique_ptr<IVideoCapture> video_;
-  ImuCapture imu_;
-  std::optional<SteadyTime> last_frame_, last_imu_sample_;  // deliveries since the device was opened
-  uint64_t last_frame_time_ = 0;                            // microseconds since the epoch
-  int64_t exposure_ = 0;
+  std::unique_ptr<IVideoCapture> video_ ZELL_GUARDED_BY(mutex_);
+  ImuCapture imu_;  // its samples are read under the mutex; the rest never changes
+  // Deliveries since the device was opened.
+  std::optional<SteadyTime> last_frame_ ZELL_GUARDED_BY(mutex_), last_imu_sample_ ZELL_GUARDED_BY(mutex_);
+  uint64_t last_frame_time_ ZELL_GUARDED_BY(mutex_) = 0;  // microseconds since the epoch
+  int64_t exposure_ ZELL_GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace zell::fake

@@ -19,7 +19,7 @@ uint32_t DeviceManager::create_capture_device(const FakeDeviceDescription& descr
   }
   if (on_device_change) device->set_on_device_change_callback(on_device_change);
   {
-    std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     devices_[id] = device;
   }
   if (on_device_change) on_device_change();
@@ -28,18 +28,18 @@ uint32_t DeviceManager::create_capture_device(const FakeDeviceDescription& descr
 }
 
 bool DeviceManager::initialise() {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   initialised_ = true;
   return true;
 }
 
 bool DeviceManager::is_initialised() const {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return initialised_;
 }
 
 std::vector<uint32_t> DeviceManager::get_device_ids() {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   std::vector<uint32_t> ids;
   if (initialised_)
     for (const auto& [id, device] : devices_) ids.push_back(id);
@@ -47,7 +47,7 @@ std::vector<uint32_t> DeviceManager::get_device_ids() {
 }
 
 std::shared_ptr<zell::CaptureDevice> DeviceManager::get_device(uint32_t id) {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   const auto found = devices_.find(id);
   return initialised_ && found != devices_.end() ? found->second : nullptr;
 }
@@ -55,7 +55,7 @@ std::shared_ptr<zell::CaptureDevice> DeviceManager::get_device(uint32_t id) {
 void DeviceManager::remove_device(uint32_t id) {
   std::shared_ptr<CaptureDevice> device;  // a recording takes a while to free: not under the lock
   {
-    std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     const auto found = devices_.find(id);
     if (found == devices_.end()) return;
     device = std::move(found->second);

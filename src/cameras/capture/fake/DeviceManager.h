@@ -5,13 +5,13 @@
 #include <exception>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <utility>
 
 #include "cameras/capture/CaptureDevice.h"
 #include "cameras/capture/DeviceIDSource.h"
 #include "cameras/capture/fake/FakeDeviceDescription.h"
+#include "foundation/threads/Mutex.h"
 
 namespace zell::fake {
 
@@ -46,9 +46,10 @@ class DeviceManager : public CaptureDeviceManager {
 
  private:
   const std::shared_ptr<DeviceIDSource> id_source_;
-  mutable std::mutex mutex_;  // guards the members below; never held while a device is made or a callback runs
-  bool initialised_ = false;
-  std::map<uint32_t, std::shared_ptr<CaptureDevice>> devices_;  // in order: the first is the server's default device
+  mutable Mutex mutex_;  // never held while a device is made or a callback runs
+  bool initialised_ ZELL_GUARDED_BY(mutex_) = false;
+  std::map<uint32_t, std::shared_ptr<CaptureDevice>> devices_
+      ZELL_GUARDED_BY(mutex_);  // in order: the first is the server's default device
 };
 
 }  // namespace zell::fake

@@ -6,24 +6,24 @@
 namespace zell {
 
 bool DeviceTransform::is_resolved() const {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return resolved_;
 }
 
 bool DeviceTransform::is_custom() const {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return custom_;
 }
 
 Matrix4f DeviceTransform::get(const std::string& serial_number, const std::string& model) {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return resolved_ ? transform_ : resolve(serial_number, model);
 }
 
 void DeviceTransform::set(const std::string& serial_number, const Matrix4f& transform) {
-  std::lock_guard change(change_mutex_);
+  const MutexLock change(change_mutex_);
   {
-    std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     transform_ = transform;
     resolved_ = custom_ = true;
   }
@@ -31,13 +31,13 @@ void DeviceTransform::set(const std::string& serial_number, const Matrix4f& tran
 }
 
 void DeviceTransform::unset(const std::string& serial_number, const std::string& model) {
-  std::lock_guard change(change_mutex_);
+  const MutexLock change(change_mutex_);
   {
-    std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     transform_ = Matrix4f::Identity();  // and still resolved: nobody may look up the entry that is about to go
   }
   custom_transforms_.unset(serial_number);
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   resolved_ = custom_ = false;
   resolve(serial_number, model);
 }

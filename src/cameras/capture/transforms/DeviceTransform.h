@@ -1,11 +1,11 @@
 // The place of one device in the user's space.
 #pragma once
 
-#include <mutex>
 #include <string>
 
 #include "cameras/capture/transforms/custom_device_transforms.h"
 #include "data/Matrix4f.h"
+#include "foundation/threads/Mutex.h"
 
 namespace zell {
 
@@ -23,14 +23,14 @@ class DeviceTransform {
   void unset(const std::string& serial_number, const std::string& model);
 
  private:
-  Matrix4f resolve(const std::string& serial_number, const std::string& model);  // with mutex_ held
+  Matrix4f resolve(const std::string& serial_number, const std::string& model) ZELL_REQUIRES(mutex_);
 
   custom_device_transforms custom_transforms_;
-  std::mutex change_mutex_;   // one change at a time, held while the file is written; taken before mutex_
-  mutable std::mutex mutex_;  // guards the members below; never held while a file is written
-  Matrix4f transform_ = Matrix4f::Identity();
-  bool resolved_ = false;
-  bool custom_ = false;
+  Mutex change_mutex_ ZELL_ACQUIRED_BEFORE(mutex_);  // one change at a time, held while the file is written
+  mutable Mutex mutex_;                              // never held while a file is written
+  Matrix4f transform_ ZELL_GUARDED_BY(mutex_) = Matrix4f::Identity();
+  bool resolved_ ZELL_GUARDED_BY(mutex_) = false;
+  bool custom_ ZELL_GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace zell

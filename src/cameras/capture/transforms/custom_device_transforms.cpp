@@ -19,7 +19,7 @@ custom_device_transforms::custom_device_transforms()
 }
 
 std::optional<Matrix4f> custom_device_transforms::get(const std::string& key) const {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   const auto found = transforms_.find(key);
   if (found == transforms_.end()) return std::nullopt;
   const JsonValue::Array& elements = found->second.GetArray();
@@ -53,7 +53,7 @@ void custom_device_transforms::change(const std::function<bool(JsonValue::Hash&)
     return write;
   };
   ChangeSettingsFile(file_path_, edit_and_keep, DamagedSettings::Refuse, JsonFormat{});
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   transforms_ = std::move(changed);
 }
 

@@ -3,12 +3,12 @@
 
 #include <filesystem>
 #include <functional>
-#include <mutex>
 #include <optional>
 #include <string>
 
 #include "data/Matrix4f.h"
 #include "foundation/json/JsonValue.h"
+#include "foundation/threads/Mutex.h"
 
 namespace zell {
 
@@ -31,8 +31,8 @@ class custom_device_transforms {
   void change(const std::function<bool(JsonValue::Hash& transforms)>& edit);
 
   std::filesystem::path file_path_;
-  mutable std::mutex mutex_;  // guards transforms_; never held while the file is read or written
-  JsonValue::Hash transforms_;
+  mutable Mutex mutex_;  // never held while the file is read or written
+  JsonValue::Hash transforms_ ZELL_GUARDED_BY(mutex_);
 };
 
 }  // namespace zell

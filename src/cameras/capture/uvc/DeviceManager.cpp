@@ -38,11 +38,11 @@ bool DeviceManager::initialise() {
     return false;
   }
   {
-    std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     initialised_ = cameras_changed_ = true;
   }
   backend_->set_change_callback([this] {
-    std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     cameras_changed_ = true;
     wake_.notify_one();
   });
@@ -56,7 +56,7 @@ void DeviceManager::shutdown() {
   thread_ = {};  // stops and joins
   std::map<uint32_t, Attached> devices;
   {
-    std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     initialised_ = false;
     devices = devices_;
   }
@@ -64,26 +64,26 @@ void DeviceManager::shutdown() {
 }
 
 bool DeviceManager::is_initialised() const {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   return initialised_;
 }
 
 std::vector<uint32_t> DeviceManager::get_device_ids() {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   std::vector<uint32_t> ids;
   for (const auto& [id, attached] : devices_) ids.push_back(id);
   return ids;
 }
 
 std::shared_ptr<zell::CaptureDevice> DeviceManager::get_device(uint32_t id) {
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   const auto found = devices_.find(id);
   return found == devices_.end() ? nullptr : found->second.device;
 }
 
 void DeviceManager::remove_device(uint32_t id) {
   std::shared_ptr<CaptureDevice> last_reference;  // a device may take long to close
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   const auto found = devices_.find(id);
   if (found == devices_.end()) return;
   last_reference = std::move(found->second.device);
@@ -97,7 +97,7 @@ bool DeviceManager::reboot_device(uint32_t id) {
   const std::string serial_number = device->get_serial_number();
   device->reboot();
   {
-    std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     rebooting_[serial_number] = id;
     if (const auto found = devices_.find(id); found != devices_.end()) {
       dropped_.push_back(found->second.camera);
@@ -109,8 +109,9 @@ bool DeviceManager::reboot_device(uint32_t id) {
 }
 
 void DeviceManager::watch_cameras(std::stop_token stop) {
-  std::unique_lock lock(mutex_);
-  while (wake_.wait(lock, stop, [this] { return cameras_changed_; }) && !stop.stop_requested()) {
+  MutexLock lock(mutex_);
+  while (wake_.wait(lock, stop, [this]() ZELL_REQUIRES(mutex_) { return cameras_changed_; }) &&
+         !stop.stop_requested()) {
     cameras_changed_ = false;
     lock.unlock();
     try {
@@ -137,7 +138,7 @@ void DeviceManager::update_devices() {
 
 bool DeviceManager::forget_vanished(const std::vector<camuvc::Camera>& attached) {
   std::vector<std::shared_ptr<CaptureDevice>> vanished;  // released after the lock
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   const auto is_attached = [&](const auto& camera) {
     return std::find(attached.begin(), attached.end(), camera) != attached.end();
   };
@@ -155,7 +156,7 @@ bool DeviceManager::add_device(const camuvc::Camera& camera) {
   const CaptureDeviceCharacteristics* kind = find_kind(camera);
   if (!kind) return false;
   {
-    std::lock_guard lock(mutex_);
+    const MutexLock lock(mutex_);
     if (std::find(dropped_.begin(), dropped_.end(), camera) != dropped_.end()) return false;
     for (const auto& [id, attached] : devices_)
       if (attached.camera == camera) return false;
@@ -165,7 +166,7 @@ bool DeviceManager::add_device(const camuvc::Camera& camera) {
   const std::string serial_number = backend_->serial_number(camera);
   device->set_on_device_change_callback(on_device_change);
 
-  std::lock_guard lock(mutex_);
+  const MutexLock lock(mutex_);
   const auto rebooted = rebooting_.extract(serial_number);
   const uint32_t id = rebooted ? rebooted.mapped() : id_source_->Next();
   devices_[id] = {camera, device};

@@ -1,11 +1,9 @@
 // Finds the real USB cameras.
 #pragma once
 
-#include <condition_variable>
 #include <functional>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <thread>
 #include <vector>
@@ -13,6 +11,7 @@
 #include "cameras/capture/CaptureDevice.h"
 #include "cameras/capture/DeviceIDSource.h"
 #include "cameras/capture/uvc/Backend.h"
+#include "foundation/threads/Mutex.h"
 
 namespace zell::uvc {
 
@@ -50,13 +49,15 @@ class DeviceManager : public CaptureDeviceManager {
   const std::vector<CaptureDeviceCharacteristics> kinds_;
   std::unique_ptr<camuvc::Backend> backend_;  // set before the thread starts, gone after it ended
 
-  mutable std::mutex mutex_;  // guards the members below; never held while calling out
-  std::condition_variable_any wake_;
-  bool initialised_ = false;
-  bool cameras_changed_ = false;
-  std::map<uint32_t, Attached> devices_;
-  std::vector<camuvc::Camera> dropped_;  // removed, but not unplugged yet: not to be touched again
-  std::map<std::string, uint32_t> rebooting_;  // serial number to the id that the device gets back
+  mutable Mutex mutex_;  // never held while calling out
+  Condition wake_;
+  bool initialised_ ZELL_GUARDED_BY(mutex_) = false;
+  bool cameras_changed_ ZELL_GUARDED_BY(mutex_) = false;
+  std::map<uint32_t, Attached> devices_ ZELL_GUARDED_BY(mutex_);
+  std::vector<camuvc::Camera> dropped_
+      ZELL_GUARDED_BY(mutex_);  // removed, but not unplugged yet: not to be touched again
+  std::map<std::string, uint32_t> rebooting_
+      ZELL_GUARDED_BY(mutex_);  // serial number to the id that the device gets back
 
   std::jthread thread_;
 };
