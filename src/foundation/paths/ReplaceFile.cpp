@@ -11,6 +11,8 @@
 #include <string>
 #include <utility>
 
+#include "foundation/threads/Mutex.h"
+
 namespace zell {
 namespace {
 
@@ -113,10 +115,10 @@ void WriteTextFile(const fs::path& path, std::string_view text) {
 std::unique_lock<std::recursive_mutex> LockFile(const fs::path& path) {
   // Never destroyed, since other threads may still save while the process ends; never shrinks, since a process
   // writes few different files.
-  static std::mutex& table_mutex = *new std::mutex;
+  static Mutex& table_mutex = *new Mutex;
   static auto& locks = *new std::map<fs::path, std::recursive_mutex>;
   const fs::path file = resolve(path);
-  std::unique_lock table_lock(table_mutex);
+  MutexLock table_lock(table_mutex);
   std::recursive_mutex& file_mutex = locks[file];
   table_lock.unlock();
   return std::unique_lock(file_mutex);
