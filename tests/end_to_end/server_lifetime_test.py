@@ -13,6 +13,17 @@ STARTED = "Starting Kestrover Tracking Server"
 FAKE_DEVICE = {"LIBVESK_FORCE_DEFAULT_FAKE_CAPTURE_DEVICE": "1"}
 
 
+def test_assets():
+    """What the default fake device plays."""
+    images, rows, columns = 4, 24, 32
+    recording = struct.pack(">4I", 0x803, images, rows, columns) + bytes(images * rows * columns)
+    compressed = subprocess.run(["zstd", "-c"], input=recording, stdout=subprocess.PIPE, check=True).stdout
+    return {
+        "test_assets/desktop-no-hand-one-hand-two-hand.bin.zst": compressed,
+        "test_assets/desktop-flat-calib-file.txt": " ".join(["1"] * 71).encode(),
+    }
+
+
 class ServerLifetime(unittest.TestCase):
     def test_signals_end_it_in_order(self):
         for number in (signal.SIGINT, signal.SIGTERM):
@@ -25,18 +36,18 @@ class ServerLifetime(unittest.TestCase):
                 self.assertIn("Finished", (server.directory / "tracker_log.txt").read_text())
 
     def test_the_default_fake_device_plays_the_test_assets(self):
-        images, rows, columns = 4, 24, 32
-        recording = struct.pack(">4I", 0x803, images, rows, columns) + bytes(images * rows * columns)
-        assets = {
-            "desktop-no-hand-one-hand-two-hand.bin.zst": subprocess.run(
-                ["zstd", "-c"], input=recording, stdout=subprocess.PIPE, check=True
-            ).stdout,
-            "desktop-flat-calib-file.txt": " ".join(["1"] * 71).encode(),
-        }
-        settings = {f"test_assets/{name}": content for name, content in assets.items()}
-        with Zelld(settings=settings, environment=FAKE_DEVICE) as server:
+        with Zelld(settings=test_assets(), environment=FAKE_DEVICE) as server:
             server.wait_for(STARTED)
             self.assertEqual(server.stop(), 0)
+
+    def test_it_ends_within_seconds_at_any_moment(self):
+        for seconds in (0, 0.05, 0.2, 1):
+            with self.subTest(seconds), Zelld(settings=test_assets(), environment=FAKE_DEVICE) as server:
+                server.wait_for("Server Listening Settings")
+                time.sleep(seconds)
+                asked = time.monotonic()
+                self.assertEqual(server.stop(), 0)
+                self.assertLess(time.monotonic() - asked, 5)
 
     def test_a_failed_start_shows_in_the_exit_status(self):
         # The device's recording isn't there.

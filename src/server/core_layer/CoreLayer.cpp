@@ -9,6 +9,7 @@
 #include "foundation/log/Logger.h"
 #include "tracking/model/ModelManager.h"
 #include "tracking/runner/Messages.h"
+#include "tracking/runner/ModelChoice.h"
 #include "tracking/runner/ResourceCreator.h"
 
 namespace zell {
@@ -232,12 +233,7 @@ std::vector<Model> CoreLayer::getModelInfo(uint32_t id) {
 std::vector<Model> CoreLayer::getCandidateModels(uint32_t id, std::optional<TrackingMode> mode) {
   const auto device = devices_.GetDevice(id);
   if (!device) throw std::invalid_argument(fmt::format("No such device: {}", id));
-  return ModelManager(*GetResourceManager())
-      .getPlatformModels({.device_name = device->get_device_type(),
-                          .tracking_mode = mode,
-                          .calibration_format = device->get_calibration_type(),
-                          .camera_count = device->get_camera_count(),
-                          .match_device = device->requires_device_models()});
+  return ModelManager(*GetResourceManager()).getPlatformModels(GetModelRequirements(*device, mode));
 }
 
 bool CoreLayer::setModel(uint32_t id, const std::string& name) {

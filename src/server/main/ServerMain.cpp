@@ -22,6 +22,8 @@ ServerMain::ServerMain(Config config) : config_(std::move(config)) {
   make_device_layer();
   read_server_config();
   control_server_ = std::make_unique<BroadcastServerHost>();
+  core_layer_ = std::make_unique<CoreLayer>(*settings_, *device_layer_, *this);
+  client_layer_ = std::make_unique<ClientLayer>(*core_layer_);
   make_request_handlers();
   StartStatsCounter();
 }
@@ -88,6 +90,8 @@ void ServerMain::Start() {
   if (state_ == State::Starting || state_ == State::Running) return;
   state_ = State::Starting;
   if (!stats_reporter_) StartStatsCounter();  // started again after a stop
+  core_layer_->start();
+  client_layer_->start();
   start_control_server();
   state_ = State::Running;
 }
@@ -97,6 +101,8 @@ void ServerMain::Stop() {
   ZELL_LOG(server, info, "Stopping Kestrover Tracking Server");
   state_ = State::Stopping;
   control_server_->Stop();
+  client_layer_->stop();
+  core_layer_->stop();
   stats_reporter_.reset();
   state_ = State::Stopped;
 }

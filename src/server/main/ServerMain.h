@@ -11,7 +11,9 @@
 #include "foundation/config/Config.h"
 #include "foundation/system/UIThreadRegistry.h"
 #include "foundation/threads/Mutex.h"
+#include "server/client_layer/ClientLayer.h"
 #include "server/control_server/BroadcastServerHost.h"
+#include "server/core_layer/CoreLayer.h"
 #include "server/main/ServerConfig.h"
 #include "server/main/StatsReporter.h"
 
@@ -59,6 +61,8 @@ class ServerMain : public UIThreadRegistry {
   std::unique_ptr<zell::Config> settings_;
   std::unique_ptr<BroadcastServerHost> control_server_;  // the layers below send telemetry through it
   std::unique_ptr<DeviceLayer> device_layer_;
+  std::unique_ptr<CoreLayer> core_layer_;
+  std::unique_ptr<ClientLayer> client_layer_;
 
   std::optional<StatsReporter> stats_reporter_;  // runs from construction until Stop
 };
