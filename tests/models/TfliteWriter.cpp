@@ -70,9 +70,24 @@ TfliteWriter::Tensor TfliteWriter::constant(const Shape& shape, const std::vecto
   return add_tensor("constant", shape, TensorType::INT32, values.data(), values.size() * sizeof values[0]);
 }
 
-TfliteWriter::Tensor TfliteWriter::add(const std::string& name, const Shape& shape, Tensor a, Tensor b) {
+TfliteWriter::Tensor TfliteWriter::add(const std::string& name, const Shape& shape, Tensor a, Tensor b,
+                                       Activation activation) {
   const TensorType type = graph().tensors[a]->type;
-  return add_operator(BuiltinOperator::ADD, {a, b}, name, shape, type, options(format::AddOptionsT()));
+  format::AddOptionsT fused;
+  fused.fused_activation_function = activation;
+  return add_operator(BuiltinOperator::ADD, {a, b}, name, shape, type, options(fused));
+}
+
+TfliteWriter::Tensor TfliteWriter::multiply(const std::string& name, Tensor a, Tensor b) {
+  return add_operator(BuiltinOperator::MUL, {a, b}, name, shape_of(a), TensorType::FLOAT32, {});
+}
+
+TfliteWriter::Tensor TfliteWriter::divide(const std::string& name, Tensor a, Tensor b) {
+  return add_operator(BuiltinOperator::DIV, {a, b}, name, shape_of(a), TensorType::FLOAT32, {});
+}
+
+TfliteWriter::Tensor TfliteWriter::maximum(const std::string& name, Tensor a, Tensor b) {
+  return add_operator(BuiltinOperator::MAXIMUM, {a, b}, name, shape_of(a), TensorType::FLOAT32, {});
 }
 
 TfliteWriter::Tensor TfliteWriter::mean(const std::string& name, const Shape& shape, Tensor a,

@@ -27,7 +27,11 @@ class TfliteWriter {
   Tensor constant(const Shape& shape, const std::vector<float>& values);
   Tensor constant(const Shape& shape, const std::vector<int32_t>& values);
 
-  Tensor add(const std::string& name, const Shape& shape, Tensor a, Tensor b);
+  // These work element by element; a tensor with a single element counts for all of the other one's.
+  Tensor add(const std::string& name, const Shape& shape, Tensor a, Tensor b, Activation activation = Activation::NONE);
+  Tensor multiply(const std::string& name, Tensor a, Tensor b);
+  Tensor divide(const std::string& name, Tensor a, Tensor b);
+  Tensor maximum(const std::string& name, Tensor a, Tensor b);
   // The mean over the given dimensions, which are dropped.
   Tensor mean(const std::string& name, const Shape& shape, Tensor a, const std::vector<int32_t>& dimensions);
   // The parts, of one row each, one behind the other.
