@@ -8,39 +8,37 @@ namespace zell::glue {
 
 using namespace std::chrono_literals;
 
+// I/O thread only.
 struct AsioIPCClient::Link {
-  Link(std::shared_ptr<vek::net::AsioContext> io, Target server, std::weak_ptr<IPCClient> owner)
-      : context(std::move(io)),
-        target(std::move(server)),
+  Link(vek::net::AsioContext& context, Target server, std::weak_ptr<IPCClient> owner)
+      : target(std::move(server)),
         endpoint(std::make_shared<IPCEndPointImpl>(std::move(owner), target.connection)),
-        pause(context->ioContext()) {}
+        pause(context.ioContext()) {}
 
-  // On the I/O thread: tries again after a pause, unless the client is closed meanwhile.
+  // Tries again after a pause, unless the link is closed meanwhile. Whole milliseconds let all transports wake the thread
+  // together.
   static void retry(const std::shared_ptr<Link>& link) {
-    if (link->closing) return;
-    link->pause.expires_after(5ms);
+    link->pause.expires_at(std::chrono::ceil<std::chrono::milliseconds>(std::chrono::steady_clock::now() + 5ms));
     link->pause.async_wait([weak = std::weak_ptr(link)](const std::error_code& cancelled) {
       const auto link = weak.lock();
-      if (link && !link->closing && !cancelled) link->target.start();
+      if (link && !cancelled) link->target.start();
     });
   }
 
-  const std::shared_ptr<vek::net::AsioContext> context;
   const Target target;
   const std::shared_ptr<IPCEndPointImpl> endpoint;
   asio::steady_timer pause;
-  bool closing = false;  // I/O thread only
 };
 
 bool AsioIPCClient::connect() {
-  if (!link_) {
-    const auto context = std::make_shared<vek::net::AsioContext>();
-    link_ = std::make_shared<Link>(context, makeTarget(context), weak_from_this());
-    link_->context->start();
-    link_->endpoint->observe();
-    link_->target.connection->addConnectStatusListener(this);
-  }
-  return link_->context->run([this] {
+  std::shared_ptr<Link> fresh;
+  if (!link_) fresh = std::make_shared<Link>(*context_, makeTarget(context_), weak_from_this());
+  return context_->run([&] {
+    if (fresh) {
+      link_ = fresh;
+      link_->endpoint->observe();
+      link_->target.connection->addConnectStatusListener(this);
+    }
     link_->target.start();
     return connected_ = link_->target.connection->isConnected();
   });
@@ -48,21 +46,20 @@ bool AsioIPCClient::connect() {
 
 bool AsioIPCClient::close() {
   if (!link_) return false;
-  link_->context->run([this] {
-    link_->closing = true;
-    link_->pause.cancel();
-    link_->target.connection->close();
-    link_->endpoint->stop_observing();
-    link_->target.connection->removeConnectStatusListener(this);
+  context_->run([this] {
+    const std::shared_ptr<Link> closing = std::move(link_);
+    closing->endpoint->stop_observing();
+    closing->target.connection->removeConnectStatusListener(this);
+    closing->target.connection->close();
+    closing->endpoint->disconnected();
+    connected_ = established_ = false;
   });
-  link_->context->stop();
-  link_.reset();
-  connected_ = established_ = false;
+  context_->run([] {});  // notifications queued before still reach this object
   return true;
 }
 
 void AsioIPCClient::onConnected(const std::shared_ptr<vek::net::Connection>& connection) {
-  if (link_->closing) return;
+  if (!link_) return;  // closed since
   established_ = true;
   try {
     if (callback_) callback_(link_->endpoint);
@@ -73,11 +70,12 @@ void AsioIPCClient::onConnected(const std::shared_ptr<vek::net::Connection>& con
 }
 
 void AsioIPCClient::onConnectFailed(const std::shared_ptr<vek::net::Connection>&) {
-  Link::retry(link_);
+  if (link_) Link::retry(link_);
 }
 
 // A local connection reports a failed attempt here, too.
 void AsioIPCClient::onDisconnected(const std::weak_ptr<vek::net::Connection>&) {
+  if (!link_) return;
   if (established_) connected_ = false;
   established_ = false;
   link_->endpoint->disconnected();

@@ -9,9 +9,12 @@
 
 namespace zell::glue {
 
-// Each connect() after a close() makes a new link: an I/O thread, a socket connection and an endpoint. On the I/O thread
-// the link repeats failed attempts and hands the endpoint of an established connection to the connect callback. A lost
-// connection is left to the session to report.
+// Each connect() after a close() makes a new link: a socket connection and an endpoint. On the I/O thread the link
+// repeats failed attempts and hands the endpoint of an established connection to the connect callback. A lost connection
+// is left to the session to report.
+//
+// All transports of an application's connection share one I/O thread: ten threads that wake 200 times a second each would
+// cost a computer without a server more than the attempts themselves.
 class AsioIPCClient : public IPCClient,
                       public std::enable_shared_from_this<AsioIPCClient>,
                       private vek::net::ConnectStatusListener {
@@ -24,6 +27,8 @@ class AsioIPCClient : public IPCClient,
   void setConnectCallback(const ConnectCallback& callback) override { callback_ = callback; }
 
  protected:
+  explicit AsioIPCClient(std::shared_ptr<vek::net::AsioContext> context) : context_(std::move(context)) {}
+
   // Where to connect to.
   struct Target {
     std::shared_ptr<vek::net::Connection> connection;
@@ -38,9 +43,10 @@ class AsioIPCClient : public IPCClient,
   void onConnectFailed(const std::shared_ptr<vek::net::Connection>& connection) override;
   void onDisconnected(const std::weak_ptr<vek::net::Connection>& connection) override;
 
-  std::shared_ptr<Link> link_;         // changed only while its I/O thread doesn't run
-  ConnectCallback callback_;
+  const std::shared_ptr<vek::net::AsioContext> context_;
   std::atomic<bool> connected_{false};  // changed on the I/O thread
+  ConnectCallback callback_;            // used there
+  std::shared_ptr<Link> link_;          // changed there, while the caller of connect() or close() waits
   bool established_ = false;            // I/O thread only
 };
 

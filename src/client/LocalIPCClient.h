@@ -11,7 +11,8 @@ namespace zell::glue {
 // connect() throws std::system_error for a name of more than 107 bytes.
 class LocalIPCClient : public AsioIPCClient {
  public:
-  explicit LocalIPCClient(std::string pipe_name) : pipe_name_(std::move(pipe_name)) {}
+  LocalIPCClient(std::shared_ptr<vek::net::AsioContext> context, std::string pipe_name)
+      : AsioIPCClient(std::move(context)), pipe_name_(std::move(pipe_name)) {}
 
  private:
   Target makeTarget(const std::shared_ptr<vek::net::AsioContext>& context) override {

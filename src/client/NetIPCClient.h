@@ -12,7 +12,8 @@ namespace zell::glue {
 // connect() looks the host up until that has succeeded once; it throws std::system_error when it can't be found.
 class NetIPCClient : public AsioIPCClient {
  public:
-  NetIPCClient(std::string host, uint16_t port) : host_(std::move(host)), port_(port) {}
+  NetIPCClient(std::shared_ptr<vek::net::AsioContext> context, std::string host, uint16_t port)
+      : AsioIPCClient(std::move(context)), host_(std::move(host)), port_(port) {}
 
  private:
   Target makeTarget(const std::shared_ptr<vek::net::AsioContext>& context) override;

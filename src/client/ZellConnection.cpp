@@ -19,7 +19,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto kRound = 2ms;  // between two looks at all candidates
+constexpr auto kRound = 2ms;  // between two looks at servers that have yet to welcome the client
 
 void tell_event(ZellSession& session, ZellConnectionMessage& message) {
   const PolledEvent& event = session.event();
@@ -62,8 +62,9 @@ void ZellConnection::open() {
     server_protocol_version_.reset();
   }
   close_candidates();
+  if (!io_) io_ = std::make_shared<vek::net::AsioContext>();
   if (server_.UsesTcp()) add_net_clients();
-  add_candidate(kLocalSocket, std::make_shared<glue::LocalIPCClient>(server_.pipe_name));
+  add_candidate(kLocalSocket, std::make_shared<glue::LocalIPCClient>(io_, server_.pipe_name));
 }
 
 void ZellConnection::add_net_clients() {
@@ -74,7 +75,7 @@ void ZellConnection::add_net_clients() {
   }
   for (int64_t port = ports.first; port < ports.end; ++port) {
     add_candidate(static_cast<int>(port),
-                  std::make_shared<glue::NetIPCClient>(server_.host, static_cast<uint16_t>(port)));
+                  std::make_shared<glue::NetIPCClient>(io_, server_.host, static_cast<uint16_t>(port)));
   }
 }
 
@@ -103,6 +104,8 @@ void ZellConnection::CloseConnection() {
   }
   if (ending) ending->Close();
   close_candidates();
+  if (io_) io_->stop();
+  io_.reset();
   refused_session_.reset();
   previous_session_.reset();
   trace.DropThrough();
@@ -153,18 +156,24 @@ bool ZellConnection::poll_candidates(TimePoint start, std::chrono::milliseconds 
   const TimePoint deadline = start + timeout;
   // All ports share the beginning of the poll; the later ones are then only looked at.
   const TimePoint port_deadline = start + timeout / std::max<int64_t>(ports.size(), 1);
-  for (TimePoint round_end = start + kRound;; round_end += kRound) {
+  do {
+    const uint64_t sessions_made = count_sessions();
+    bool answered = false;
     for (int64_t port = ports.first; port < ports.end; ++port) {
       const auto session = poll_candidate(static_cast<int>(port), port_deadline);
-      if (!session || !session->IsAuthenticated() || session->IsDisconnected()) continue;
+      if (!session) continue;
+      answered = true;
+      if (!session->IsAuthenticated() || session->IsDisconnected()) continue;
       tell_event(*session, message);
       establish(static_cast<int>(port), session);
       return true;
     }
-    const bool last_round = round_end + kRound > deadline;
-    std::this_thread::sleep_until(last_round ? deadline : round_end);
-    if (last_round) break;
-  }
+    if (answered) {
+      std::this_thread::sleep_until(std::min(deadline, std::chrono::steady_clock::now() + kRound));
+    } else {
+      wait_for_session(sessions_made, deadline);
+    }
+  } while (std::chrono::steady_clock::now() < deadline);
   if (!tcp && server_.is_default_pipe) {
     server_ = ServerAddress();
     server_.is_default_pipe = false;
@@ -184,6 +193,10 @@ std::shared_ptr<ZellSession> ZellConnection::poll_candidate(int port, TimePoint 
   if (!session) return nullptr;
   try {
     session->PollEvent(deadline);  // reads the server's welcome
+    if (session->IsDisconnected()) {
+      const MutexLock lock(found->second->mutex);
+      if (found->second->session == session) found->second->session.reset();
+    }
   } catch (const api_exception&) {
     if (session->IsRefused()) refused_session_ = session;
     throw;
@@ -200,6 +213,7 @@ bool ZellConnection::try_connect(int port, const std::shared_ptr<Candidate>& can
         const auto candidate = weak.lock();
         if (connection && candidate) connection->begin_session(*candidate, std::move(endpoint));
       });
+  io_->start();  // with the first
   return candidate->transport->connect();
 }
 
@@ -212,8 +226,24 @@ void ZellConnection::begin_session(Candidate& candidate, std::shared_ptr<glue::I
     metadata = metadata_;
   }
   session->Authenticate(flags_, metadata);
-  const MutexLock lock(candidate.mutex);
-  candidate.session.swap(session);
+  {
+    const MutexLock lock(candidate.mutex);
+    candidate.session.swap(session);
+  }
+  const MutexLock lock(session_mutex_);
+  ++sessions_made_;
+  session_made_.notify_all();
+}
+
+uint64_t ZellConnection::count_sessions() const {
+  const MutexLock lock(session_mutex_);
+  return sessions_made_;
+}
+
+void ZellConnection::wait_for_session(uint64_t known_sessions, TimePoint deadline) {
+  MutexLock lock(session_mutex_);
+  session_made_.wait_until(lock, deadline,
+                           [&]() ZELL_REQUIRES(session_mutex_) { return sessions_made_ != known_sessions; });
 }
 
 void ZellConnection::establish(int port, const std::shared_ptr<ZellSession>& session) {

@@ -13,6 +13,7 @@
 #include "client/ServerAddress.h"
 #include "client/ZellSession.h"
 #include "foundation/threads/Mutex.h"
+#include "wire/net/AsioContext.h"
 
 namespace zell {
 
@@ -76,6 +77,8 @@ class ZellConnection : public std::enable_shared_from_this<ZellConnection> {
       ZELL_REQUIRES(poll_mutex_);
   std::shared_ptr<ZellSession> poll_candidate(int port, TimePoint deadline) ZELL_REQUIRES(poll_mutex_);
   bool try_connect(int port, const std::shared_ptr<Candidate>& candidate) ZELL_REQUIRES(poll_mutex_);
+  uint64_t count_sessions() const ZELL_EXCLUDES(session_mutex_);
+  void wait_for_session(uint64_t known_sessions, TimePoint deadline) ZELL_EXCLUDES(session_mutex_);
   void establish(int port, const std::shared_ptr<ZellSession>& session) ZELL_REQUIRES(poll_mutex_);
   // On the candidate's I/O thread.
   void begin_session(Candidate& candidate, std::shared_ptr<glue::IPCEndPoint> endpoint);
@@ -87,6 +90,7 @@ class ZellConnection : public std::enable_shared_from_this<ZellConnection> {
 
   Mutex poll_mutex_;  // taken before all others
   ServerAddress server_ ZELL_GUARDED_BY(poll_mutex_);
+  std::shared_ptr<vek::net::AsioContext> io_ ZELL_GUARDED_BY(poll_mutex_);  // from the opening to the end
   // Callbacks hold their candidate weakly: it may be replaced while they run.
   std::map<int, std::shared_ptr<Candidate>> candidates_ ZELL_GUARDED_BY(poll_mutex_);
   std::shared_ptr<glue::IPCClient> transport_ ZELL_GUARDED_BY(poll_mutex_);      // of the current session
@@ -95,6 +99,8 @@ class ZellConnection : public std::enable_shared_from_this<ZellConnection> {
 
   mutable Mutex session_mutex_;
   std::shared_ptr<ZellSession> session_ ZELL_GUARDED_BY(session_mutex_);
+  uint64_t sessions_made_ ZELL_GUARDED_BY(session_mutex_) = 0;  // of all candidates
+  Condition session_made_;
   std::optional<PolicyChange> wanted_tracking_mode_ ZELL_GUARDED_BY(session_mutex_);  // for the first session
 
   mutable Mutex options_mutex_;

@@ -15,11 +15,12 @@ using vek::net::DataView;
 using vek::net::entriesOf;
 using vek::net::eventually;
 
-std::shared_ptr<IPCClient> client_of(const vek::net::Tcp& transport) {
-  return std::make_shared<NetIPCClient>("127.0.0.1", const_cast<vek::net::Tcp&>(transport).address().port());
+std::shared_ptr<IPCClient> make_client(const std::shared_ptr<vek::net::AsioContext>& context,
+                                       const asio::ip::tcp::endpoint& server) {
+  return std::make_shared<NetIPCClient>(context, "127.0.0.1", server.port());
 }
-std::shared_ptr<IPCClient> client_of(const vek::net::Local& transport) {
-  return std::make_shared<LocalIPCClient>(transport.address());
+std::shared_ptr<IPCClient> make_client(const std::shared_ptr<vek::net::AsioContext>& context, const std::string& server) {
+  return std::make_shared<LocalIPCClient>(context, server);
 }
 
 auto now() {
@@ -32,6 +33,9 @@ auto soon() {
 template <class Transport>
 class TransportTest : public vek::net::NetTest<Transport> {
  protected:
+  std::shared_ptr<IPCClient> make_client() {
+    return glue::make_client(this->client_context, this->transport.address());
+  }
   // The endpoint of the next connection.
   std::shared_ptr<IPCEndPoint> connected(IPCClient& client) {
     std::promise<std::shared_ptr<IPCEndPoint>> endpoint;
@@ -43,7 +47,7 @@ class TransportTest : public vek::net::NetTest<Transport> {
 TYPED_TEST_SUITE(TransportTest, vek::net::Transports);
 
 TYPED_TEST(TransportTest, QueuesWhatTheServerSendsUntilItIsTaken) {
-  const auto client = client_of(this->transport);
+  const auto client = this->make_client();
   const auto endpoint = this->connected(*client);
   EXPECT_EQ(endpoint->waitForMessage(now()).kind, MessageKind::kNone);
 
@@ -76,22 +80,23 @@ TYPED_TEST(TransportTest, QueuesWhatTheServerSendsUntilItIsTaken) {
   EXPECT_FALSE(client->close());
 }
 
-TYPED_TEST(TransportTest, KeepsTryingUntilTheServerListens) {
-  this->transport.server->stop();
-  const size_t threads = entriesOf("/proc/self/task");
-  const size_t descriptors = entriesOf("/proc/self/fd");
-  {
-    const auto client = client_of(this->transport);
+TYPED_TEST(TransportTest, KeepsTryingUntilItIsClosed) {
+  const auto client = glue::make_client(this->client_context, this->transport.nowhere());
+  std::vector<size_t> descriptors;  // the first connect makes some that the I/O thread keeps
+  for (int i = 0; i < 2; ++i) {
     EXPECT_TRUE(client->connect());
     std::this_thread::sleep_for(std::chrono::milliseconds(30));
     EXPECT_TRUE(client->isConnected()) << "an attempt is under way";
+    EXPECT_TRUE(client->close());
+    EXPECT_FALSE(client->isConnected());
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    descriptors.push_back(entriesOf("/proc/self/fd"));
   }
-  EXPECT_EQ(entriesOf("/proc/self/task"), threads);
-  EXPECT_EQ(entriesOf("/proc/self/fd"), descriptors);
+  EXPECT_EQ(descriptors[0], descriptors[1]);
 }
 
 TYPED_TEST(TransportTest, ConnectsAnewAfterTheConnectionWasLostOrClosed) {
-  const auto client = client_of(this->transport);
+  const auto client = this->make_client();
   const auto first = this->connected(*client);
   this->host.client(0)->close();
   EXPECT_EQ(first->waitForMessage(soon()).kind, MessageKind::kNone) << "doesn't wait for a lost connection";
@@ -107,15 +112,16 @@ TYPED_TEST(TransportTest, ConnectsAnewAfterTheConnectionWasLostOrClosed) {
 }
 
 TYPED_TEST(TransportTest, ClosesAConnectionThatTheCallbackCannotUse) {
-  const auto client = client_of(this->transport);
+  const auto client = this->make_client();
   client->setConnectCallback([](const auto&) { throw std::runtime_error("no memory for a session"); });
   EXPECT_TRUE(client->connect());
   EXPECT_TRUE(eventually([&] { return !client->isConnected(); }));
 }
 
 TEST(Transport, TellsOfATargetThatCannotBe) {
-  EXPECT_THROW(std::make_shared<LocalIPCClient>(std::string(108, 'x'))->connect(), std::system_error);
-  EXPECT_THROW(std::make_shared<NetIPCClient>("no such host", 1)->connect(), std::system_error);
+  const auto context = vek::net::startedContext();
+  EXPECT_THROW(std::make_shared<LocalIPCClient>(context, std::string(108, 'x'))->connect(), std::system_error);
+  EXPECT_THROW(std::make_shared<NetIPCClient>(context, "no such host", 1)->connect(), std::system_error);
 }
 
 // The queue alone, without a server.
