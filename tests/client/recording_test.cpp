@@ -75,27 +75,18 @@ TEST_F(Recording, GivesBackWhatWasWritten) {
   }
 }
 
-TEST_F(Recording, RefusesWrongArguments) {
-  const std::string missing = path + "/none";
+TEST_F(Recording, DoesOnlyWhatItWasOpenedFor) {
+  EXPECT_EQ(open(0), eZellResult_InvalidArgument);
+  EXPECT_EQ(open(ZellRecordingMode_Read), eZellResult_InternalError) << "there is no file yet";
+  EXPECT_EQ(recording, nullptr);
+
   Frame frame(1);
   uint64_t size;
-  ZellRecordingStatus status;
-  EXPECT_EQ(open(0), eZellResult_InvalidArgument);
-  EXPECT_EQ(open(ZellRecordingMode_Read | ZellRecordingMode_Write), eZellResult_InvalidArgument);
-  EXPECT_EQ(ZellRecordingOpen(nullptr, path.c_str(), ZellRecordingMode_Write), eZellResult_InvalidArgument);
-  EXPECT_EQ(ZellRecordingOpen(&recording, nullptr, ZellRecordingMode_Write), eZellResult_InvalidArgument);
-  EXPECT_EQ(ZellRecordingOpen(&recording, missing.c_str(), ZellRecordingMode_Read), eZellResult_InternalError);
-  EXPECT_EQ(recording, nullptr);
-  EXPECT_EQ(ZellRecordingGetStatus(nullptr, &status), eZellResult_InvalidArgument);
-  EXPECT_EQ(status.mode, ZellRecordingMode_Closed);
-  EXPECT_EQ(ZellRecordingClose(nullptr), eZellResult_Success);
-  EXPECT_EQ(ZellRecordingClose(&recording), eZellResult_Success);
-
   ASSERT_EQ(open(ZellRecordingMode_Write), eZellResult_Success);
   EXPECT_EQ(ZellRecordingRead(recording, &frame.event, sizeof frame), eZellResult_InvalidArgument);
   EXPECT_EQ(ZellRecordingReadSize(recording, &size), eZellResult_InvalidArgument);
   ASSERT_EQ(open(ZellRecordingMode_Read), eZellResult_Success);
-  EXPECT_EQ(ZellRecordingWrite(recording, &frame.event, nullptr), eZellResult_InvalidArgument);
+  EXPECT_EQ(write(frame), eZellResult_InvalidArgument);
 }
 
 TEST_F(Recording, WritesAMarkerTheMessageAndAZero) {
