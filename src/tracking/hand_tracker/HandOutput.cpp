@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "geometry/PoseTransform.h"
 #include "geometry/Quaternions.h"
 
 namespace zell {
@@ -42,13 +43,6 @@ ZellQuaternion record_quaternion(Matrix3d basis) {
   return {q.x(), q.y(), q.z(), q.w()};
 }
 
-ZellQuaternion palm_orientation(const FrameHand& hand) {
-  Eigen::Matrix3f basis;
-  basis << hand.palm_normal.cross(hand.direction), -hand.palm_normal, -hand.direction;
-  const Eigen::Quaternionf q(basis);
-  return {q.x(), q.y(), q.z(), q.w()};
-}
-
 void convert(const FrameHand& from, ZellHand& to) {
   to.id = static_cast<uint32_t>(from.id);
   to.type = from.is_left ? 0 : 1;
@@ -63,7 +57,7 @@ void convert(const FrameHand& from, ZellHand& to) {
   to.palm.normal = record_vector(from.palm_normal);
   to.palm.width = from.palm_width;
   to.palm.direction = record_vector(from.direction);
-  to.palm.orientation = palm_orientation(from);
+  to.palm.orientation = PalmOrientation(to.palm.normal, to.palm.direction);
   to.arm = {record_vector(from.elbow), record_vector(from.wrist), from.arm_width, record_quaternion(from.arm_basis)};
 }
 

@@ -7,9 +7,12 @@
 #include <stdexcept>
 #include <thread>
 
+#include "calibration/FlatCalibration.h"
 #include "calibration/KbRad4.h"
 #include "tests/CapturedLog.h"
+#include "tests/models/HandModel.h"
 #include "tests/tracking/hand_tracker/HandScenes.h"
+#include "tracking/evaluator/Evaluator.h"
 #include "tracking/hand_tracker/HandTrackerImpl.h"
 
 namespace zell {
@@ -268,6 +271,30 @@ TEST_P(BadNumbers, NeverLeaveTheTrackerNorStay) {
 }
 INSTANTIATE_TEST_SUITE_P(Fits, BadNumbers, testing::Bool());
 
+// The network sees a flat hand on either side, moved along x by a camera's brightness.
+TEST_F(Tracker, RunsANetwork) {
+  const test_models::HandModel model;
+  tracker_.set_evaluator(
+      Evaluator::create(std::make_shared<FlatCalibration>(std::vector<float>{0}, "flat"), model.model(), {}, false));
+  const auto image = [&](int brightness) {
+    return HandTracker::Frames{std::make_shared<ImageFrame>(
+        cv::Mat(2 * model.height, model.width, CV_8UC1, cv::Scalar(static_cast<double>(brightness))))};
+  };
+  const kr::TrackingHands dim = tracker_.process({1, 10'000, false}, image(60), nullptr)[0];
+  const kr::TrackingHands bright = tracker_.process({2, 20'000, false}, image(160), nullptr)[0];
+  ASSERT_EQ(dim.hand_count, 2u);
+  ASSERT_EQ(bright.hand_count, 2u);
+  for (int side = 0; side < 2; ++side) {
+    const ZellPalm &before = dim.blocks[side].palm, &after = bright.blocks[side].palm;
+    EXPECT_NEAR(before.position.x, side == 0 ? -40 : 160, 25);
+    EXPECT_NEAR(after.position.x - before.position.x, 100, 0.01);
+    EXPECT_NEAR(after.velocity.x, 10'000, 1);
+    EXPECT_EQ(bright.blocks[side].id, dim.blocks[side].id);
+    EXPECT_EQ(bright.blocks[side].digits[2].flag, 1u);
+  }
+  EXPECT_EQ(tracker_.get_hand_confidences().first, bright.blocks[0].confidence);
+}
+
 TEST_F(Tracker, DoesNothingWithoutAnEvaluatorOrLight) {
   EXPECT_FALSE(tracker_.has_evaluator());
   EXPECT_TRUE(process().empty());
@@ -383,6 +410,10 @@ TEST_F(Tracker, TurnsFramesAsTheSettingsAndTheCalibrationSay) {
   HandTrackerImpl inverted(
       camera_, TrackingMode::Hmd, [](float) {}, config_);
   EXPECT_EQ(first_pixel(inverted), 3);
+  camera_->calibration = std::make_shared<kr::KbRad4>();
+  HandTrackerImpl swapping(
+      camera_, TrackingMode::Hmd, [](float) {}, config_);
+  EXPECT_EQ(first_pixel(swapping), 2);
   StubEvaluator& evaluator = use(Pose());
   EXPECT_EQ(first_pixel(tracker_), 0);
   tracker_.set_camera_orientation(CameraOrientation::FixedInverted, camera_);

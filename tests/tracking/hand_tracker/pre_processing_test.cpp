@@ -5,6 +5,8 @@
 
 #include <numeric>
 
+#include "calibration/KbRad4.h"
+
 namespace zell {
 namespace {
 
@@ -48,6 +50,17 @@ TEST(ImageMask, PaintsTheEdgesOfEachCamera) {
   EXPECT_EQ(masked(4, 1), (std::vector<int>{0, 9, 0, 9}));
   mask.configure({}, nullptr);
   EXPECT_EQ(masked(4, 1), std::vector<int>(4, 9));
+}
+
+TEST(ImageMask, TurnsWithCamerasThatLieOnTheirSide) {
+  kr::KbRad4::Camera turned;
+  turned.r11 = turned.r22 = -1;
+  ImageMask mask;
+  mask.configure({.lower = 0, .upper = 0, .left = 0.5f, .right = 0, .grey_level = 0},
+                 std::make_shared<kr::KbRad4>(std::vector{kr::KbRad4::Camera(), turned}));
+  ImageFrame frame = grey_frame(4, 2);
+  mask.apply(frame);
+  EXPECT_EQ(pixels(frame), (std::vector<int>{0, 0, 9, 9, 9, 9, 0, 0}));
 }
 
 TEST(NoiseCorrection, LeavesTheFrameAlone) {
