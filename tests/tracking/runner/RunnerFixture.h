@@ -12,6 +12,13 @@ class RunnerTest : public UserDirectoryTest {
 
   ~RunnerTest() override { runner_.reset(); }
 
+  // In place of the stubs.
+  void use(std::shared_ptr<zell::CaptureDevice> camera,
+           std::shared_ptr<zell::TrackingRunner::ResourceCreator> creator) {
+    camera_ = std::move(camera);
+    used_creator_ = std::move(creator);
+  }
+
   // For tests whose stubs use variables of the test: declared behind these, it ends the runner before they go.
   struct EndsRunner {
     explicit EndsRunner(RunnerTest& test_) : test(test_) {}
@@ -23,8 +30,8 @@ class RunnerTest : public UserDirectoryTest {
   void make_runner(const std::string& settings = "") {
     write("settings.json", "{" + settings + "}");
     zell::Config config(directory() / "settings.json");
-    runner_ = std::make_unique<zell::TrackingRunner>(config, reports_, 1, device_, zell::CameraOrientation::FixedNormal,
-                                                     zell::MaskConfig{}, registry_, creator_);
+    runner_ = std::make_unique<zell::TrackingRunner>(config, reports_, 1, camera_, zell::CameraOrientation::FixedNormal,
+                                                     zell::MaskConfig{}, registry_, used_creator_);
   }
   // Idles when the settings are in place.
   void start_runner(const std::string& settings = "") {
@@ -67,6 +74,8 @@ class RunnerTest : public UserDirectoryTest {
   std::unique_ptr<zell::TrackingRunner> runner_;
 
  private:
+  std::shared_ptr<zell::CaptureDevice> camera_ = device_;
+  std::shared_ptr<zell::TrackingRunner::ResourceCreator> used_creator_ = creator_;
   long settled_ = 0;
   struct Registry : zell::UIThreadRegistry {
     uint32_t RegisterCallback(const std::function<void()>&) override { return 0; }

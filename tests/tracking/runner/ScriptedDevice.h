@@ -32,8 +32,8 @@ class ScriptedDevice : public zell::CaptureDevice {
   std::optional<zell::ImuCalibration> imu_calibration;
 
   static std::shared_ptr<zell::ImageFrame> MakeFrame(bool dark = false, uint8_t cameras = 2, int width = kWidth,
-                                                     uint8_t grey = 100) {
-    return std::make_shared<zell::ImageFrame>(cv::Mat(kHeight * cameras, width, CV_8UC1, cv::Scalar(grey)), dark,
+                                                     int height = kHeight, uint8_t grey = 100) {
+    return std::make_shared<zell::ImageFrame>(cv::Mat(height * cameras, width, CV_8UC1, cv::Scalar(grey)), dark,
                                               cameras, std::vector<uint32_t>(cameras), std::vector<uint32_t>(cameras),
                                               std::vector<uint32_t>(cameras));
   }

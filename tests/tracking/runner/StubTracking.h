@@ -19,8 +19,8 @@
 #include "tracking/runner/Messages.h"
 #include "tracking/runner/ResourceCreator.h"
 
-inline zell::Model MakeModel(int32_t id, const std::string& name = "hands") {
-  return {fmt::format("archive-{}.zdat", id), id, name, 2, {8, 6}, "kbrad4", false, false, std::nullopt};
+inline zell::Model MakeModel(int32_t id, zell::Model::Resolution resolution = {8, 6}) {
+  return {fmt::format("archive-{}.zdat", id), id, "hands", 2, resolution, "kbrad4", false, false, std::nullopt};
 }
 
 class StubEvaluator : public zell::IEvaluator {
@@ -154,6 +154,7 @@ class ReportLog : public zell::TrackingRunner::Listener {
   struct FrameReport {
     uint32_t device_id;
     int64_t frame_id;
+    uint32_t hand_count;
   };
   struct ImageReport {
     uint32_t device_id;
@@ -180,7 +181,7 @@ class ReportLog : public zell::TrackingRunner::Listener {
   }
   void onTrackingFrame(uint32_t id, const kr::TrackingHands& hands, const zell::TrackingRunner::PoseContext&,
                        float) override {
-    add(frames_, {id, hands.frame_id});
+    add(frames_, {id, hands.frame_id, hands.hand_count});
   }
   void onIMU(uint32_t, const ZellIMUEvent& sample, zell::TrackingRunner&) override { add(samples_, sample); }
   void onImage(uint32_t id, const zell::FrameInfo& info, const cv::Mat& image,

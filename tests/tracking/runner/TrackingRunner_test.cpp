@@ -1,14 +1,14 @@
 #include "tracking/runner/TrackingRunner.h"
 
-#include <sys/resource.h>
-
 #include <Eigen/LU>
+#include <ctime>
 #include <future>
 #include <thread>
 
 #include "RunnerFixture.h"
 #include "foundation/metrics/StatsCounter.h"
 #include "tests/CapturedLog.h"
+#include "tests/tracking/fiducial/RenderedMarkers.h"
 #include "tracking/runner/LowPower.h"
 
 using namespace std::chrono_literals;
@@ -377,18 +377,37 @@ TEST_F(RunnerTest, RecordsWhileItTracks) {
   EXPECT_TRUE(runner_->isRecording());
 }
 
-TEST_F(RunnerTest, RestsWhileItIdles) {
-  start_runner();
-  ASSERT_TRUE(reports_.wait_for("mode 1 Desktop"));
-  const auto processor_time = [] {
-    rusage usage;
-    ::getrusage(RUSAGE_SELF, &usage);
-    return 1'000'000 * (usage.ru_utime.tv_sec + usage.ru_stime.tv_sec) + usage.ru_utime.tv_usec +
-           usage.ru_stime.tv_usec;
+TEST_F(RunnerTest, FindsMarkersInTheCameraThatIsOnTop) {
+  write("hand_tracker_config.json", R"({"fiducial_tracker": {"size": 0.04, "family": "Tag25h9"}})");
+  const auto calibration = std::static_pointer_cast<const kr::KbRad4>(device_->get_calibration());
+  const cv::Mat marker = RenderMarkers(calibration->cameras()[0], {{7, {0, 0, 0.2}, 0.04}});
+  cv::Mat image(2 * marker.rows, marker.cols, CV_8UC1, cv::Scalar(128));
+  marker.copyTo(image.rowRange(0, marker.rows));
+  device_->on_read = [image] {
+    std::this_thread::sleep_for(5ms);
+    return std::make_shared<zell::ImageFrame>(image.clone(), false, 2, std::vector<uint32_t>(2),
+                                              std::vector<uint32_t>(2), std::vector<uint32_t>(2));
   };
-  const auto start = processor_time();
+  start_tracking();
+  post<FiducialTrackerStateMessage>(true);
+  EXPECT_TRUE(reports_.wait_for("fiducials 1 1"));
+  post<FiducialTrackerStateMessage>(false);
+  ASSERT_TRUE(settle());
+  const size_t before = reports_.texts().size();
+  ASSERT_TRUE(reports_.wait_for_frames(10));
+  EXPECT_EQ(reports_.texts().size(), before) << "no more markers";
+}
+
+TEST_F(RunnerTest, RestsAfterTrackingAndRecording) {
+  start_tracking();
+  runner_->startRecording({.format = "bin", .num_frames = 2}, false);
+  ASSERT_TRUE(reports_.wait_for_frames(5));
+  EXPECT_FALSE(runner_->isRecording());
+  post<Type::Stop>();
+  ASSERT_TRUE(reports_.wait_for("status 1 1", 2));
+  const std::clock_t start = std::clock();
   std::this_thread::sleep_for(1s);
-  EXPECT_LT(processor_time() - start, 50'000) << "microseconds of a second";
+  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 20);
 }
 
 TEST(LowPower, RunsTheModelLessOftenWithoutHands) {
