@@ -75,4 +75,8 @@ std::string calibration_text() {
   return fmt::format("{}\n", fmt::join(calibration().as_vector(), " "));
 }
 
+std::string calibration_json() {
+  return calibration().pretty_print();
+}
+
 }  // namespace samples

@@ -52,6 +52,7 @@ int main(int count, char** arguments) try {
   const zell::FakeDeviceDescription camera = zell::MakeDefaultFakeDevice();
   write_file(directory / camera.video, compress(samples::recording()));
   write_file(directory / camera.calibration, samples::calibration_text());
+  write_file(directory / "test_assets/desktop-calibration.json", samples::calibration_json());
   write_file(directory / "test_assets/hand_curves.json", curves_text());
   write_file(directory / "sample_hands.zdat", samples::model_archive());
 } catch (const std::exception& error) {

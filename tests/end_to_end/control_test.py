@@ -4,11 +4,10 @@ import base64
 import hashlib
 import socket
 import struct
-import subprocess
 import threading
 import unittest
 
-from zelld import Zelld, ZELLCTL, free_port
+from zelld import Zelld, free_port
 
 
 def recording(images=4, rows=480, columns=384):
@@ -49,15 +48,6 @@ class Control(unittest.TestCase):
         server.wait_for("Running telemetry server on")
         return server, port
 
-    def zellctl(self, server, *arguments, **options):
-        environment = {"LIBVESK_CONFIG_DIR": str(server.directory / "settings"), "LIBVESK_LOGDIR": str(server.directory)}
-        return subprocess.Popen(
-            [ZELLCTL, *map(str, arguments)],
-            env=environment,
-            text=True,
-            **{"stdin": subprocess.PIPE, "stdout": subprocess.PIPE, **options},
-        )
-
     def test_requests_get_their_replies(self):
         server, port = self.serve()
         settings = server.directory / "settings"
@@ -83,7 +73,7 @@ class Control(unittest.TestCase):
         (server.directory / 'a"b.bin').write_bytes(recording())
         (server.directory / "calibration.txt").write_text(" ".join(["1"] * 71))
         options = ["--filepath", server.directory, "--calibration", "calibration.txt", "--camera_type", "VRO350"]
-        play = self.zellctl(server, "play", "--name", 'a"b.bin', *options)
+        play = server.zellctl("play", "--name", 'a"b.bin', *options)
         started = [play.stdout.readline() for _ in range(6)]
         self.assertEqual(started[0], 'Starting playback of VRO350 video with name: a"b.bin\n')
         self.assertEqual(started[3:], ["Created video playback device with ID: 1\n", "Playback started.\n",
@@ -94,7 +84,7 @@ class Control(unittest.TestCase):
         self.assertEqual(play.returncode, 0)
         server.wait_for("Fake device was removed")
 
-        refused = self.zellctl(server, "play", "--name", "missing.bin2", "--filepath", server.directory)
+        refused = server.zellctl("play", "--name", "missing.bin2", "--filepath", server.directory)
         text, _ = refused.communicate(timeout=60)
         self.assertIn(f"Error: Exception occurred during message handling: Unable to add fake device at: {server.directory}", text)
         self.assertEqual(refused.returncode, 0)
@@ -117,7 +107,7 @@ class Control(unittest.TestCase):
         with socket.create_server(("127.0.0.1", port)) as listener:
             silent = threading.Thread(target=accept_and_say_nothing, args=[listener])
             silent.start()
-            play = self.zellctl(server, "play", "--name", "a.bin2")
+            play = server.zellctl("play", "--name", "a.bin2")
             text, _ = play.communicate(timeout=60)
             silent.join()
         for stream in streams:
@@ -127,19 +117,19 @@ class Control(unittest.TestCase):
 
     def test_zellctl_reaches_an_ipv6_server(self):
         server, _ = self.serve("::1")
-        text, _ = self.zellctl(server, "--help").communicate(timeout=60)
+        text, _ = server.zellctl("--help").communicate(timeout=60)
         self.assertNotIn("Warning", text)
 
     def test_output_that_is_lost_shows_in_the_exit_status(self):
         server, _ = self.serve()
         with open("/dev/full", "w") as full:
-            self.assertNotEqual(self.zellctl(server, "--help", stdout=full).wait(60), 0)
+            self.assertNotEqual(server.zellctl("--help", stdout=full).wait(60), 0)
 
     def test_zellctl_without_a_server(self):
         server, _ = self.serve()
         self.assertEqual(server.stop(), 0)
         warning = "Warning: Unable to connect to Kestrover Tracking Service, some features have been disabled.\n"
-        nobody = self.zellctl(server, "play", "--name", "a.bin2")
+        nobody = server.zellctl("play", "--name", "a.bin2")
         text, _ = nobody.communicate(timeout=60)
         self.assertEqual(text, warning + "Error occurred: Socket could not connect to Kestrover Tracking Service after 5 "
                                          "attempts.\nExiting.\n")

@@ -10,7 +10,7 @@ import subprocess
 import tempfile
 import time
 
-PROGRAM = os.environ["ZELLD"]
+PROGRAM = pathlib.Path(os.environ["ZELLD"])
 ZELLCTL = os.environ["ZELLCTL"]
 PATIENCE = 60  # seconds; only a hanging server takes that long
 
@@ -21,28 +21,47 @@ def free_port():
 
 
 class Zelld:
-    """Files for the bin directory and the configuration directory are given as {name: bytes or JSON value}."""
+    """Files for the bin directory and the configuration directory are given as {name: bytes or JSON value or the path
+    of a file or directory elsewhere}. Without settings of its own it listens on free ports: port for applications,
+    control_port for zellctl."""
 
     def __init__(self, beside_program=None, settings=None, environment=None, output=None):
         self.directory = pathlib.Path(tempfile.mkdtemp(prefix="zelld-test-"))
-        for folder, files in (("bin", beside_program), ("settings", settings)):
-            (self.directory / folder).mkdir()
-            for name, content in (files or {}).items():
-                path = self.directory / folder / name
-                path.parent.mkdir(parents=True, exist_ok=True)
-                path.write_bytes(content if isinstance(content, bytes) else json.dumps(content).encode())
-        (self.directory / "bin" / "zelld").symlink_to(PROGRAM)
+        self.port, self.control_port = free_port(), free_port()
+        listening = {"zell_server_config": {"port": self.port, "num_ports": 1}}
+        self._add_files("bin", {"zelld": PROGRAM, "ServerConfig.json": listening, **(beside_program or {})})
+        control = {"broadcast_server_port": self.control_port}
+        self._add_files("settings", {"hand_tracker_config.json": control, **(settings or {})})
 
         inherited = {k: v for k, v in os.environ.items() if not k.startswith(("LIBVESK_", "ZELL_"))}
         own = {"LIBVESK_CONFIG_DIR": self.directory / "settings", "LIBVESK_LOGDIR": self.directory}
+        self.environment = {**inherited, **own, **(environment or {})}
         self.log_path = self.directory / "output"
+        self.start(output)
+
+    def _add_files(self, folder, files):
+        for name, content in files.items():
+            path = self.directory / folder / name
+            path.parent.mkdir(parents=True, exist_ok=True)
+            if isinstance(content, pathlib.Path):
+                path.symlink_to(content)
+            else:
+                path.write_bytes(content if isinstance(content, bytes) else json.dumps(content).encode())
+
+    def start(self, output=None):
+        """Also again, after a stop: with the same files and ports and a new log."""
         with self.log_path.open("wb") as log:
             self.process = subprocess.Popen(
                 [self.directory / "bin" / "zelld"],
-                env={**inherited, **own, **(environment or {})},
+                env=self.environment,
                 stdout=log if output is None else output,
                 stderr=subprocess.STDOUT,
             )
+
+    def zellctl(self, *arguments, **options):
+        """A zellctl process that talks to this server."""
+        options = {"stdin": subprocess.PIPE, "stdout": subprocess.PIPE, **options}
+        return subprocess.Popen([ZELLCTL, *map(str, arguments)], env=self.environment, text=True, **options)
 
     def __enter__(self):
         return self
