@@ -38,21 +38,11 @@ class Config {
   // The member converted to the type of the default: JsonValue, std::string, bool or a number.
   template <typename Value>
   Value Get(std::string_view key, Value default_value) const {
-    if (const auto member = Find(key)) convert(*member, default_value);
-    return default_value;
+    const auto member = Find(key);
+    return member ? member->As<Value>() : default_value;
   }
 
  private:
-  static void convert(const JsonValue& member, JsonValue& value) { value = member; }
-  static void convert(const JsonValue& member, std::string& value) { value = member.AsString(); }
-  static void convert(const JsonValue& member, bool& value) { value = member.AsBool(); }
-  static void convert(const JsonValue& member, int32_t& value) { value = member.AsInt32(); }
-  static void convert(const JsonValue& member, uint32_t& value) { value = member.AsUInt32(); }
-  static void convert(const JsonValue& member, int64_t& value) { value = member.AsInt64(); }
-  static void convert(const JsonValue& member, uint64_t& value) { value = member.AsUInt64(); }
-  static void convert(const JsonValue& member, float& value) { value = member.AsFloat(); }
-  static void convert(const JsonValue& member, double& value) { value = member.AsDouble(); }
-
   void write() ZELL_REQUIRES(mutex_);
   void write_changes() ZELL_REQUIRES(mutex_);
 

@@ -77,6 +77,12 @@ class JsonValue {
   JsonValue& operator[](std::string_view key);
   // A copy of the member; Null when there is none or this is no hash.
   JsonValue Get(std::string_view key) const;
+  // The member converted to the type of `missing`, which is the result when there is none: payload.Get("fps", 0.0).
+  template <typename Value>
+  Value Get(std::string_view key, Value missing) const {
+    const JsonValue* member = Find(key);
+    return member != nullptr ? member->As<Value>() : missing;
+  }
   // The member in place; null pointer when there is none or this is no hash.
   const JsonValue* Find(std::string_view key) const;
   // The member; throws "Key: 'model_name' not present" with the key's name when there is none.
@@ -103,6 +109,9 @@ class JsonValue {
   uint64_t AsUInt64() const;
   float AsFloat() const;
   double AsDouble() const;
+  // The one for the type. JsonValue itself is a copy.
+  template <typename Value>
+  Value As() const;
 
   // Floating values honour the stream's precision and notation; a Double leaves the stream in fixed notation.
   void Write(std::ostream& stream, JsonFormat format = {}) const;
@@ -121,6 +130,43 @@ class JsonValue {
 
   friend class JsonWriter;
 };
+
+template <>
+inline JsonValue JsonValue::As<JsonValue>() const {
+  return *this;
+}
+template <>
+inline std::string JsonValue::As<std::string>() const {
+  return AsString();
+}
+template <>
+inline bool JsonValue::As<bool>() const {
+  return AsBool();
+}
+template <>
+inline int32_t JsonValue::As<int32_t>() const {
+  return AsInt32();
+}
+template <>
+inline uint32_t JsonValue::As<uint32_t>() const {
+  return AsUInt32();
+}
+template <>
+inline int64_t JsonValue::As<int64_t>() const {
+  return AsInt64();
+}
+template <>
+inline uint64_t JsonValue::As<uint64_t>() const {
+  return AsUInt64();
+}
+template <>
+inline float JsonValue::As<float>() const {
+  return AsFloat();
+}
+template <>
+inline double JsonValue::As<double>() const {
+  return AsDouble();
+}
 
 std::ostream& operator<<(std::ostream& stream, const JsonValue& value);
 

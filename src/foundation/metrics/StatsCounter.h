@@ -23,6 +23,7 @@ class StatsCounter {
   StatsCounter& operator=(const StatsCounter&) = delete;
 
   Counter& counter(std::string_view name);
+  uint64_t value(std::string_view name) { return counter(name); }
 
   // Writes all counters to the "stats" logger, sorted by name.
   void logStats();

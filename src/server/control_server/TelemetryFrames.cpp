@@ -72,9 +72,7 @@ std::string hand_pose_frame(const float* values, size_t count) {
 }
 
 std::string frame_metrics_text(const kr::TrackingHands& hands) {
-  const auto counter = [](const char* name) {
-    return zell::JsonValue(uint64_t{StatsCounter::instance().counter(name).load()});
-  };
+  const auto counter = [](const char* name) { return zell::JsonValue(StatsCounter::instance().value(name)); };
   zell::JsonValue::Hash metrics{
       {"tracking_dropped_frame", counter("tracking::dropped_frame")},
       {"tracking_frame_id", hands.frame_id},

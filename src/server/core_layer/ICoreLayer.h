@@ -19,6 +19,11 @@
 
 namespace zell {
 
+// What a model of multi-model mode has in place of a serial number.
+inline std::string VirtualSerialNumber(const std::string& model_name, std::optional<bool> bone_length_correction) {
+  return model_name + (bone_length_correction.value_or(false) ? "|bone_length_correction" : "");
+}
+
 // The two queues between the core layer and the client layer.
 class ICoreEvents {
  public:

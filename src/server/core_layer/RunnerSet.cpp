@@ -9,6 +9,7 @@
 
 #include "data/ProductIds.h"
 #include "foundation/log/Logger.h"
+#include "server/core_layer/ICoreLayer.h"
 #include "tracking/runner/Messages.h"
 
 namespace zell {
@@ -62,8 +63,7 @@ DeviceInfo Describe(uint32_t id, const TrackingRunner& runner, CaptureDevice& de
 }
 
 DeviceInfo DescribeVirtual(DeviceInfo info, const TrackingRunner::MultiModelEntry& model) {
-  info.serial_number = model.archive_name;
-  if (model.bone_length_correction.value_or(false)) info.serial_number += "|bone_length_correction";
+  info.serial_number = VirtualSerialNumber(model.archive_name, model.bone_length_correction);
   info.hardware_name = "Virtual " + info.hardware_name;
   info.device_id = model.device_id;
   return info;

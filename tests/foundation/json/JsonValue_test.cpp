@@ -35,6 +35,9 @@ TEST(JsonValue, FindsMembersWithoutMakingHashes) {
   EXPECT_EQ(hash, JsonValue(Hash{{"a", 2}, {"b", JsonValue()}, {"list", Array{1, 2}}}));
   EXPECT_EQ(hash.Find("missing"), nullptr);
   EXPECT_EQ(hash.Get("list").At(1), 2);
+  EXPECT_EQ(hash.Get("a", 0.5), 2.0);
+  EXPECT_EQ(hash.Get("missing", 0.5), 0.5);
+  EXPECT_EQ(JsonValue("no hash").Get("a", true), true);
   EXPECT_EQ(error_of([&] { hash.At(0); }), "Not an array");
   EXPECT_EQ(error_of([&] { hash.RequireArray(); }), "Type is not array");
   EXPECT_EQ(error_of([&] { hash.GetArray(); }), "std::exception");
