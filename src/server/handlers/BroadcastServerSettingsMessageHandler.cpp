@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include "foundation/log/Logger.h"
-#include "server/control_server/Replies.h"
 
 namespace zell {
 namespace {
@@ -12,17 +11,11 @@ constexpr const char* control_version = "3.0.0";
 
 }  // namespace
 
-std::optional<DiagnosticMessage> BroadcastServerSettingsMessageHandler::HandleMessage(
-    const DiagnosticMessage& request) {
-  ZELL_LOG(console, debug, "Settings handler received {}", request.ToJson());
-  const std::string& type = request.GetType();
-  if (type == "GetImageScaleFactor") return ReplyWithPayload(request, double{host_->GetImageScaleFactor()});
-  if (type == "SetImageScalingEnabled") {
-    host_->SetImageScalingEnabled(request.GetPayload().AsBool());
-    return request;
-  }
-  if (type == "GetVersion") return ReplyWithPayload(request, control_version);
-  return std::nullopt;
+BroadcastServerSettingsMessageHandler::BroadcastServerSettingsMessageHandler(BroadcastServerHost* host)
+    : RequestHandler("Settings handler") {
+  on("GetImageScaleFactor", [=] { return double{host->GetImageScaleFactor()}; });
+  on("SetImageScalingEnabled", [=](const JsonValue& enabled) { host->SetImageScalingEnabled(enabled.AsBool()); });
+  on("GetVersion", [] { return control_version; });
 }
 
 std::optional<std::string> RawBroadcastServerSettingsMessageHandler::HandleMessage(const std::string& text) {

@@ -2,17 +2,13 @@
 #pragma once
 
 #include "server/control_server/BroadcastServerHost.h"
-#include "server/control_server/MessageHandlers.h"
+#include "server/handlers/RequestHandler.h"
 
 namespace zell {
 
-class BroadcastServerSettingsMessageHandler : public IMessageHandler {
+class BroadcastServerSettingsMessageHandler : public RequestHandler {
  public:
-  explicit BroadcastServerSettingsMessageHandler(BroadcastServerHost* host) : host_(host) {}
-  std::optional<DiagnosticMessage> HandleMessage(const DiagnosticMessage& request) override;
-
- private:
-  BroadcastServerHost* host_;  // outlives the handler
+  explicit BroadcastServerSettingsMessageHandler(BroadcastServerHost* host);  // outlives the handler
 };
 
 class RawBroadcastServerSettingsMessageHandler : public IRawMessageHandler {

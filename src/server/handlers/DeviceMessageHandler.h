@@ -1,18 +1,14 @@
 #pragma once
 
 #include "cameras/device_layer/IDeviceLayer.h"
-#include "server/control_server/MessageHandlers.h"
+#include "server/handlers/RequestHandler.h"
 
 namespace zell {
 
 // Reboots a camera on request.
-class DeviceMessageHandler : public IMessageHandler {
+class DeviceMessageHandler : public RequestHandler {
  public:
-  explicit DeviceMessageHandler(IDeviceLayer* devices) : devices_(devices) {}
-  std::optional<DiagnosticMessage> HandleMessage(const DiagnosticMessage& request) override;
-
- private:
-  IDeviceLayer* devices_;  // outlives the handler
+  explicit DeviceMessageHandler(IDeviceLayer* devices);  // outlives the handler
 };
 
 }  // namespace zell

@@ -11,7 +11,6 @@
 #include "foundation/config/ResourceManager.h"
 #include "foundation/json/LowerCase.h"
 #include "foundation/log/Logger.h"
-#include "server/control_server/Replies.h"
 
 namespace zell {
 namespace {
@@ -28,19 +27,6 @@ struct CameraType {
   int32_t kind;
 };
 constexpr CameraType camera_types[] = {{"qtc", 0}, {"vro350", 1}, {"qtc2", 2}};
-
-void TryGetString(const JsonValue& payload, const char* key, std::string& target) {
-  if (const JsonValue* member = payload.Find(key)) target = member->AsString();
-}
-
-void TryGetBool(const JsonValue& payload, const char* key, bool& target) {
-  if (const JsonValue* member = payload.Find(key)) target = member->AsBool();
-}
-
-std::optional<std::string> GetOptionalString(const JsonValue& payload, const char* key) {
-  const JsonValue* member = payload.Find(key);
-  return member ? std::optional(member->AsString()) : std::nullopt;
-}
 
 ResourceLocation location_from(const std::string& text) {
   for (const LocationName& name : location_names) {
@@ -66,10 +52,10 @@ CaptureDeviceCharacteristics characteristics_of_type(const std::string& camera_t
 // A .bin2 recording describes its camera itself; for any other the request must.
 void choose_characteristics(const JsonValue& payload, FakeDeviceDescription& device) {
   if (std::filesystem::path(device.video).extension() == ".bin2") return;
-  if (const auto file = GetOptionalString(payload, "characteristics")) {
+  if (const auto file = GetOptional<std::string>(payload, "characteristics")) {
     if (GetResourceManager()->Exists(*file, device.location))
       device.characteristics = CaptureDeviceCharacteristics::CreateFromFile(*file, device.location);
-  } else if (const auto camera_type = GetOptionalString(payload, "camera_type")) {
+  } else if (const auto camera_type = GetOptional<std::string>(payload, "camera_type")) {
     device.characteristics = characteristics_of_type(*camera_type);
   } else {
     throw std::runtime_error("Unable to construct characteristics from supplied arguments");
@@ -77,24 +63,25 @@ void choose_characteristics(const JsonValue& payload, FakeDeviceDescription& dev
 }
 
 void read_video(const JsonValue& payload, FakeDeviceDescription& device) {
-  TryGetString(payload, "video", device.video);
-  if (const auto location = GetOptionalString(payload, "location")) device.location = location_from(*location);
+  device.video = payload.Get("video", device.video);
+  if (const auto location = GetOptional<std::string>(payload, "location")) device.location = location_from(*location);
   if (!GetResourceManager()->Exists(device.video, device.location))
     throw std::runtime_error(
         fmt::format("Unable to add fake device at: {}", GetResourceManager()->GetPath(device.video, device.location)));
 }
 
 void read_options(const JsonValue& payload, FakeDeviceDescription& device) {
-  TryGetString(payload, "calibration", device.calibration);
-  device.imu = GetOptionalString(payload, "imu");
-  device.imu_calibration = GetOptionalString(payload, "imu_calibration");
-  TryGetBool(payload, "load_video", device.load_video);
-  TryGetBool(payload, "load_imu", device.load_imu);
-  TryGetBool(payload, "looping", device.looping);
-  TryGetBool(payload, "fast_playback", device.fast_playback);
-  TryGetBool(payload, "device_transform_configurable", device.device_transform_configurable);
-  TryGetString(payload, "serial_override", device.serial_override);
-  if (const auto mode_text = GetOptionalString(payload, "default_tracking_mode")) {
+  device.calibration = payload.Get("calibration", device.calibration);
+  device.imu = GetOptional<std::string>(payload, "imu");
+  device.imu_calibration = GetOptional<std::string>(payload, "imu_calibration");
+  device.load_video = payload.Get("load_video", device.load_video);
+  device.load_imu = payload.Get("load_imu", device.load_imu);
+  device.looping = payload.Get("looping", device.looping);
+  device.fast_playback = payload.Get("fast_playback", device.fast_playback);
+  device.device_transform_configurable =
+      payload.Get("device_transform_configurable", device.device_transform_configurable);
+  device.serial_override = payload.Get("serial_override", device.serial_override);
+  if (const auto mode_text = GetOptional<std::string>(payload, "default_tracking_mode")) {
     const auto mode = TrackingModeFromString(*mode_text);
     if (!mode) throw std::runtime_error("Unable to construct tracking mode from: " + *mode_text);
     device.default_tracking_mode = *mode;
@@ -118,7 +105,7 @@ JsonValue describe(const FakeDeviceDescription& device, uint32_t id, const JsonV
       {"device_id", id},
       {"video", device.video},
       {"calibration", device.calibration},
-      {"characteristics", GetOptionalString(payload, "characteristics").value_or("")},
+      {"characteristics", payload.Get("characteristics", std::string())},
       {"imu", device.imu.value_or("")},
       {"imu_calibration", device.imu_calibration.value_or("")},
       {"load_video", device.load_video},
@@ -129,7 +116,7 @@ JsonValue describe(const FakeDeviceDescription& device, uint32_t id, const JsonV
       {"location", text_of(device.location)},
       {"device_transform_configurable", device.device_transform_configurable},
       {"serial_override", device.serial_override},
-      {"camera", GetOptionalString(payload, "camera_type").value_or("")},
+      {"camera", payload.Get("camera_type", std::string())},
       {"fps", device.characteristics.fps},
   };
   if (!device.temperatures.empty()) reply.emplace("temperatures", payload.Get("temperatures"));
@@ -139,12 +126,9 @@ JsonValue describe(const FakeDeviceDescription& device, uint32_t id, const JsonV
 }  // namespace
 
 FakeDeviceMessageHandler::FakeDeviceMessageHandler(std::shared_ptr<fake::DeviceManager> devices)
-    : devices_(std::move(devices)) {}
-
-std::optional<DiagnosticMessage> FakeDeviceMessageHandler::HandleMessage(const DiagnosticMessage& request) {
-  if (request.GetType() == "AddFakeDevice") return HandleAddDevice(request);
-  if (request.GetType() == "RemoveFakeDevice") return HandleRemoveDevice(request);
-  return std::nullopt;
+    : devices_(std::move(devices)) {
+  on("AddFakeDevice", [this](const DiagnosticMessage& request) { return HandleAddDevice(request); });
+  on("RemoveFakeDevice", [this](const DiagnosticMessage& request) { HandleRemoveDevice(request); });
 }
 
 void FakeDeviceMessageHandler::EnsureAvailable() const {
@@ -154,16 +138,16 @@ void FakeDeviceMessageHandler::EnsureAvailable() const {
   throw fake::DeviceException(refusal);
 }
 
-DiagnosticMessage FakeDeviceMessageHandler::HandleAddDevice(const DiagnosticMessage& request) {
+JsonValue FakeDeviceMessageHandler::HandleAddDevice(const DiagnosticMessage& request) {
   ZELL_LOG(console, debug, " handler received {}", request.ToJson());
   EnsureAvailable();
   const std::optional<JsonValue> payload = request.GetOptionalPayload();
   const FakeDeviceDescription device = payload ? description_from(*payload) : MakeDefaultFakeDevice();
   const uint32_t id = devices_->create_capture_device(device);
-  return ReplyWithPayload(request, describe(device, id, payload.value_or(JsonValue())));
+  return describe(device, id, payload.value_or(JsonValue()));
 }
 
-DiagnosticMessage FakeDeviceMessageHandler::HandleRemoveDevice(const DiagnosticMessage& request) {
+void FakeDeviceMessageHandler::HandleRemoveDevice(const DiagnosticMessage& request) {
   ZELL_LOG(console, debug, " handler received {}", request.ToJson());
   EnsureAvailable();
   const JsonValue payload = request.GetPayload();
@@ -171,7 +155,6 @@ DiagnosticMessage FakeDeviceMessageHandler::HandleRemoveDevice(const DiagnosticM
   if (!id) throw fake::DeviceException("Missing device_id");
   devices_->remove_device(id->AsUInt32());
   ZELL_LOG(console, info, "Fake device was removed");
-  return request;
 }
 
 }  // namespace zell

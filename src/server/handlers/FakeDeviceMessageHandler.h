@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "server/control_server/MessageHandlers.h"
+#include "server/handlers/RequestHandler.h"
 
 namespace zell {
 
@@ -11,15 +11,14 @@ class DeviceManager;
 }
 
 // Turns recordings into fake cameras and removes them again.
-class FakeDeviceMessageHandler : public IMessageHandler {
+class FakeDeviceMessageHandler : public RequestHandler {
  public:
   // Without a manager, when the server runs without fake devices, both requests are refused.
   explicit FakeDeviceMessageHandler(std::shared_ptr<fake::DeviceManager> devices);
-  std::optional<DiagnosticMessage> HandleMessage(const DiagnosticMessage& request) override;
 
  private:
-  DiagnosticMessage HandleAddDevice(const DiagnosticMessage& request);
-  DiagnosticMessage HandleRemoveDevice(const DiagnosticMessage& request);
+  JsonValue HandleAddDevice(const DiagnosticMessage& request);
+  void HandleRemoveDevice(const DiagnosticMessage& request);
   void EnsureAvailable() const;
 
   std::shared_ptr<fake::DeviceManager> devices_;

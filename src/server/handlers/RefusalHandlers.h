@@ -1,18 +1,18 @@
 // Requests that belong to the product's development and are refused by the server that ships.
 #pragma once
 
-#include "server/control_server/MessageHandlers.h"
+#include "server/handlers/RequestHandler.h"
 
 namespace zell {
 
-class ConfidenceValuesMessageHandler : public IMessageHandler {
+class ConfidenceValuesMessageHandler : public RequestHandler {
  public:
-  std::optional<DiagnosticMessage> HandleMessage(const DiagnosticMessage& request) override;
+  ConfidenceValuesMessageHandler();
 };
 
-class InitKillThresholdMessageHandler : public IMessageHandler {
+class InitKillThresholdMessageHandler : public RequestHandler {
  public:
-  std::optional<DiagnosticMessage> HandleMessage(const DiagnosticMessage& request) override;
+  InitKillThresholdMessageHandler();
 };
 
 }  // namespace zell

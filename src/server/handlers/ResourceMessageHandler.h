@@ -1,13 +1,13 @@
 #pragma once
 
-#include "server/control_server/MessageHandlers.h"
+#include "server/handlers/RequestHandler.h"
 
 namespace zell {
 
 // Tells control clients where the server keeps its files.
-class ResourceMessageHandler : public IMessageHandler {
+class ResourceMessageHandler : public RequestHandler {
  public:
-  std::optional<DiagnosticMessage> HandleMessage(const DiagnosticMessage& request) override;
+  ResourceMessageHandler();
 };
 
 }  // namespace zell
