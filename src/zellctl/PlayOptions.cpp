@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 
 #include <filesystem>
-#include <iostream>
 
 #include "zellctl/Request.h"
+#include "zellctl/WaitForEnter.h"
 
 using zell::JsonValue;
 
@@ -52,7 +52,7 @@ DiagnosticMessage request_to_add(const PlayOptions& options, Format format) {
 }
 
 void StopPlayback(int32_t device_id) {
-  kr::SynchronousDiagnosticConnection server;
+  SynchronousDiagnosticConnection server;
   fmt::print("Stopping playback for device {}\n", device_id);
   DiagnosticMessage request("RemoveFakeDevice");
   request.SetPayload(JsonValue::Hash{{"device_id", std::to_string(device_id)}});
@@ -74,7 +74,7 @@ void PlayOptions::Play() const {
     fmt::print("{}", text);
     return;
   }
-  kr::SynchronousDiagnosticConnection server;
+  SynchronousDiagnosticConnection server;
   const DiagnosticMessage reply = Ask(server, request_to_add(*this, format));
   if (reply.HasError()) {
     fmt::print("Error: {}\n", reply.GetError());
@@ -83,8 +83,6 @@ void PlayOptions::Play() const {
   const int32_t device_id = reply.GetPayload().Get("device_id").AsInt32();
   fmt::print("Created video playback device with ID: {}\n", device_id);
   fmt::print("Playback started.\n");
-  std::cout << "Press 'Enter' to stop playback" << std::endl;
-  std::string line;
-  std::getline(std::cin, line);
+  WaitForEnter("stop playback");
   StopPlayback(device_id);
 }

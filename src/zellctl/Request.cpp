@@ -2,9 +2,29 @@
 
 #include <stdexcept>
 
-DiagnosticMessage Ask(kr::SynchronousDiagnosticConnection& server, const DiagnosticMessage& request) {
-  const auto reply = server.SendRequest(request, std::chrono::seconds(5));
+namespace {
+
+constexpr std::chrono::seconds patience{5};
+
+}  // namespace
+
+std::optional<DiagnosticMessage> TryAsk(SynchronousDiagnosticConnection& server, const std::string& request) {
+  return server.SendRequest(DiagnosticMessage::FromJson(request), patience);
+}
+
+DiagnosticMessage Ask(SynchronousDiagnosticConnection& server, const DiagnosticMessage& request) {
+  const auto reply = server.SendRequest(request, patience);
   if (!reply)
     throw std::runtime_error("Failed to get a response from the server, is the Kestrover Tracking service running?");
   return *reply;
+}
+
+DiagnosticMessage Ask(SynchronousDiagnosticConnection& server, const std::string& request) {
+  return Ask(server, DiagnosticMessage::FromJson(request));
+}
+
+DiagnosticMessage Demand(SynchronousDiagnosticConnection& server, const std::string& request) {
+  DiagnosticMessage reply = Ask(server, request);
+  if (reply.HasError()) throw std::runtime_error(reply.GetError());
+  return reply;
 }

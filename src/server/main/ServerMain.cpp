@@ -8,11 +8,7 @@
 #include "foundation/log/Logger.h"
 #include "foundation/paths/Directories.h"
 #include "foundation/system/SystemInfo.h"
-#include "server/handlers/BroadcastServerSettingsMessageHandler.h"
-#include "server/handlers/DeviceMessageHandler.h"
-#include "server/handlers/FakeDeviceMessageHandler.h"
-#include "server/handlers/RefusalHandlers.h"
-#include "server/handlers/ResourceMessageHandler.h"
+#include "server/handlers/RequestHandlers.h"
 
 namespace zell {
 
@@ -24,7 +20,8 @@ ServerMain::ServerMain(Config config) : config_(std::move(config)) {
   control_server_ = std::make_unique<BroadcastServerHost>();
   core_layer_ = std::make_unique<CoreLayer>(*settings_, *device_layer_, *this);
   client_layer_ = std::make_unique<ClientLayer>(*core_layer_);
-  make_request_handlers();
+  RegisterRequestHandlers(*control_server_, {*client_layer_, *core_layer_, *device_layer_,
+                                             device_layer_->GetFakeDeviceManager(), *settings_});
   StartStatsCounter();
 }
 
@@ -58,18 +55,6 @@ void ServerMain::read_server_config() {
   if (config_.pipe_name.empty()) config_.pipe_name = "Zell Tessaly";
   ZELL_LOG(console, info, "Server Listening Settings: IP {} Base Port {} Range {} Pipe Name \"{}\"", config_.ip_address,
            config_.port, config_.num_ports, config_.pipe_name);
-}
-
-// Requests are offered to the handlers in this order.
-void ServerMain::make_request_handlers() {
-  BroadcastServerHost& host = *control_server_;
-  host.RegisterMessageHandler(std::make_shared<BroadcastServerSettingsMessageHandler>(&host));
-  host.RegisterMessageHandler(std::make_shared<ConfidenceValuesMessageHandler>());
-  host.RegisterRawMessageHandler(std::make_shared<RawBroadcastServerSettingsMessageHandler>());
-  host.RegisterMessageHandler(std::make_shared<FakeDeviceMessageHandler>(device_layer_->GetFakeDeviceManager()));
-  host.RegisterMessageHandler(std::make_shared<ResourceMessageHandler>());
-  host.RegisterMessageHandler(std::make_shared<InitKillThresholdMessageHandler>());
-  host.RegisterMessageHandler(std::make_shared<DeviceMessageHandler>(device_layer_.get()));
 }
 
 void ServerMain::start_control_server() try {

@@ -47,7 +47,6 @@ class ServerMain : public UIThreadRegistry {
   static void create_directories();
   void make_device_layer();
   void read_server_config();
-  void make_request_handlers();
   void start_control_server();
   void StartStatsCounter();
 
