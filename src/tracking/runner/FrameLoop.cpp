@@ -37,12 +37,8 @@ TrackingRunner::FrameLoop::FrameLoop(TrackingRunner& runner)
 void TrackingRunner::FrameLoop::run() {
   runner_.listener_.onTrackingModeChanged(runner_.first_device_id(), runner_.tracking_mode(), runner_);
   AuxiliaryLoop auxiliary_loop(runner_, open_imu());
-  do {
-    if (auxiliary_loop.has_failed()) {
-      ZELL_LOG(console, warning, "Error detected from auxilliary thread, tracking runner loop will now exit.");
-      break;
-    }
-  } while (run_turn());
+  while (!auxiliary_loop.has_failed() && run_turn()) {
+  }
   finish(auxiliary_loop);
 }
 
@@ -52,6 +48,8 @@ bool TrackingRunner::FrameLoop::open_imu() try { return device_.OpenImu(); } cat
 }
 
 void TrackingRunner::FrameLoop::finish(AuxiliaryLoop& auxiliary_loop) {
+  if (auxiliary_loop.has_failed())
+    ZELL_LOG(console, warning, "Error detected from auxilliary thread, tracking runner loop will now exit.");
   ZELL_LOG(console, info, "tracking loop end");
   if (runner_.state_ != State::ExitRequested) ZELL_LOG(console, warning, "tracking loop ended without request");
   messages_.finish_model_change();
@@ -69,7 +67,7 @@ bool TrackingRunner::FrameLoop::run_turn() try {
     runner_.messages_.wait_for_message(std::chrono::seconds(1));
     last_frame_time_ = Clock::now();
   } else {
-    wait_for_frame();
+    handle_frame_or_rest();
   }
   return true;
 } catch (const std::exception& error) {
@@ -91,7 +89,7 @@ bool TrackingRunner::FrameLoop::retry_after(const std::exception& error) {
   return true;
 }
 
-void TrackingRunner::FrameLoop::wait_for_frame() {
+void TrackingRunner::FrameLoop::handle_frame_or_rest() {
   using std::chrono::milliseconds;
   const Clock::time_point start = Clock::now();
   if (!handle_next_frame() && Clock::now() - start < milliseconds(1)) std::this_thread::sleep_for(milliseconds(5));

@@ -53,7 +53,7 @@ class TrackingRunner::FrameLoop {
   bool run_turn();  // false when the loop must end
   bool retry_after(const std::exception& error);
 
-  void wait_for_frame();
+  void handle_frame_or_rest();
   bool handle_next_frame();  // false when none came
   void miss_frame(Clock::time_point now);
   void receive_frame(Clock::time_point now);

@@ -199,11 +199,13 @@ void TrackingRunner::startRecording(const RecordingSettings& settings, bool paus
   const auto refuse_second = [this]() ZELL_REQUIRES(recorder_mutex_) {
     if (recorder_) throw std::runtime_error("TrackingRunner is already recording");
   };
+  std::unique_ptr<Recorder> ended;
   {
     const MutexLock lock(recorder_mutex_);
     refuse_second();
+    ended = std::move(ended_recorder_);
   }
-  takeEndedRecorder().reset();  // no file is opened that is still being closed
+  ended.reset();  // no file is opened that is still being closed
   auto recorder = std::make_unique<Recorder>(capture_device_, settings);
   const MutexLock lock(recorder_mutex_);
   refuse_second();
@@ -211,15 +213,14 @@ void TrackingRunner::startRecording(const RecordingSettings& settings, bool paus
   recorder_ = std::move(recorder);
 }
 
-std::unique_ptr<Recorder> TrackingRunner::takeEndedRecorder() {
-  const MutexLock lock(recorder_mutex_);
-  return std::move(ended_recorder_);
-}
-
-std::unique_ptr<Recorder> TrackingRunner::takeRecorder() {
-  const MutexLock lock(recorder_mutex_);
-  if (!recorder_) throw std::runtime_error("TrackingRunner is not recording");
-  return std::move(recorder_);
+std::vector<RecordingInfo> TrackingRunner::stopRecording() {
+  std::unique_ptr<Recorder> recorder;
+  {
+    const MutexLock lock(recorder_mutex_);
+    recorder = std::move(recorder_);
+  }
+  if (!recorder) throw std::runtime_error("TrackingRunner is not recording");
+  return recorder->stop();
 }
 
 bool TrackingRunner::update_evaluator(TrackingMode mode, const StageParameters& thresholds) {

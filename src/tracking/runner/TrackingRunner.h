@@ -47,7 +47,7 @@ enum class MessageType : int32_t;
 
 // Reads the device's frames on one thread and its motion sensors on another, from `start` until the device closes,
 // fails too often or the runner is destroyed. It idles until a Start message comes. Everybody else steers it with
-// messages and the operations below, which any thread may call; none of them waits for a frame.
+// messages and the operations below, which any thread may call.
 class TrackingRunner {
  public:
   class Listener;
@@ -134,14 +134,11 @@ class TrackingRunner {
   void disableMultiModelMode();
 
   bool isRecording() const;
-  // Throws std::runtime_error when a recording runs already or the files can't be made. It first waits until the files
-  // of a recording that ended by itself are closed; who holds a lock takes and destroys that one before.
+  // Throws std::runtime_error when a recording runs already or the files can't be made.
   void startRecording(const RecordingSettings& settings, bool pause_tracking);
-  std::unique_ptr<Recorder> takeEndedRecorder();  // null when there is none
-  // Ends the recording. Its files are closed by `stop` or the destructor of the result, which may take seconds: call
-  // them without a lock. Throws std::runtime_error without a recording.
-  std::unique_ptr<Recorder> takeRecorder();
-  std::vector<RecordingInfo> stopRecording() { return takeRecorder()->stop(); }
+  // Throws std::runtime_error without a recording. This and the start wait until earlier files are closed, which may
+  // take seconds: hold no lock.
+  std::vector<RecordingInfo> stopRecording();
 
  private:
   class AuxiliaryLoop;
