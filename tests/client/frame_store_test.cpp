@@ -70,7 +70,7 @@ TEST_F(FrameStore, MovesHandsBetweenFramesAndBeyondTheLast) {
     const Buffer buffer = at(time);
     EXPECT_EQ(int64_t{buffer.event.timestamp}, time);
     EXPECT_FLOAT_EQ(buffer.hands[0].palm.position.x, x) << time;
-    EXPECT_EQ(buffer.event.hands, buffer.hands + 0);
+    EXPECT_EQ(+buffer.event.hands, buffer.hands + 0);
   }
   EXPECT_EQ(int64_t{at(1999).event.frame_id}, 1000);
   EXPECT_EQ(int64_t{at(2000).event.frame_id}, 3000);
@@ -113,7 +113,7 @@ TEST_F(FrameStore, LeavesABufferAloneThatIsTooSmall) {
     return result_of([&] { store.InterpolateFrame(1000, &buffer.event, size); });
   };
   EXPECT_EQ(interpolate(TrackingFrameSize(1) - 1), eZellResult_BufferTooSmall);
-  EXPECT_EQ(buffer.event.hands, nullptr);
+  EXPECT_EQ(+buffer.event.hands, nullptr);
   EXPECT_EQ(interpolate(TrackingFrameSize(1)), eZellResult_Success);
 }
 
@@ -144,10 +144,10 @@ TEST_F(FrameStore, StoresLocalTimesAndHandsOutStatistics) {
   message.mutable_profiling()->set_value_3(3);
   const ZellTrackingEvent event = store.Add(message, clock);
   EXPECT_EQ(int64_t{event.timestamp}, 1500);
-  ASSERT_NE(event.statistics, nullptr);
+  ASSERT_NE(+event.statistics, nullptr);
   EXPECT_EQ(event.statistics->values[2], 3);
-  EXPECT_EQ(at(1500).event.statistics, event.statistics);
-  EXPECT_EQ(store.Add(frame(600, {}), clock).statistics, nullptr);
+  EXPECT_EQ(+at(1500).event.statistics, +event.statistics);
+  EXPECT_EQ(+store.Add(frame(600, {}), clock).statistics, nullptr);
 }
 
 TEST(InterpolateHand, KeepsValuesInTheirRanges) {

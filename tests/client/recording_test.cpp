@@ -64,7 +64,7 @@ TEST_F(Recording, GivesBackWhatWasWritten) {
       ASSERT_EQ(ZellRecordingRead(recording, &read.event, size), eZellResult_Success);
       ASSERT_EQ(int64_t{read.event.frame_id}, id);
       ASSERT_EQ(read.event.hand_count, id % 3);
-      ASSERT_EQ(read.event.hands, read.hands.data());
+      ASSERT_EQ(+read.event.hands, read.hands.data());
       ASSERT_EQ(read.hands[1].id, id % 3 == 2 ? 2u : 0u);
     }
     uint64_t size = 7;
