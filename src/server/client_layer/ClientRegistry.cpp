@@ -334,42 +334,30 @@ void ClientRegistry::apply_paused(bool paused) {
 
 // ---- Hints and thresholds ----
 
-std::optional<uint32_t> ClientRegistry::subscribed_device(const Client& client,
-                                                          const std::optional<std::string>& serial) const {
-  for (const uint32_t device : client.subscriptions)
+std::optional<uint32_t> ClientRegistry::subscribed_device(uint32_t client_id, const std::optional<std::string>& serial,
+                                                          const char* subject, const char* value) {
+  const Client* client = find_client(client_id);
+  if (!client) {
+    ZELL_LOG(console, error, "Failed attempt to update {}: client {} doesn't exist.", subject, client_id);
+    return std::nullopt;
+  }
+  for (const uint32_t device : client->subscriptions)
     if (!serial || devices_.at(device).info.serial_number == *serial) return device;
+  ZELL_LOG(console, error, "Client {} tried to set {} for a device that it's not subscribed to", client_id, value);
   return std::nullopt;
 }
 
 void ClientRegistry::process(const DeviceHintsUpdate& event) {
-  Client* client = find_client(event.client_id);
-  if (!client) {
-    ZELL_LOG(console, error, "Failed attempt to update hints: client {} doesn't exist.", event.client_id);
-    return;
-  }
-  const auto device = subscribed_device(*client, event.device_serial);
-  if (!device) {
-    ZELL_LOG(console, error, "Client {} tried to set hints for a device that it's not subscribed to", event.client_id);
-    return;
-  }
-  client->status.set_hints(*device, event.hints);
+  const auto device = subscribed_device(event.client_id, event.device_serial, "hints", "hints");
+  if (!device) return;
+  clients_.at(event.client_id).status.set_hints(*device, event.hints);
   MoveToFront(devices_.at(*device).hint_order, event.client_id);
   send_hints(*device);
 }
 
 void ClientRegistry::process(const ClassifierThresholdsUpdate& event) {
-  Client* client = find_client(event.client_id);
-  if (!client) {
-    ZELL_LOG(console, error, "Failed attempt to update threshold: client {} doesn't exist.", event.client_id);
-    return;
-  }
-  const auto device = subscribed_device(*client, event.device_serial);
-  if (!device) {
-    ZELL_LOG(console, error, "Client {} tried to set a threshold value for a device that it's not subscribed to",
-             event.client_id);
-    return;
-  }
-  core_.push_event(std::make_shared<ClassifierThresholdsCoreEvent>(*device, event.thresholds));
+  if (const auto device = subscribed_device(event.client_id, event.device_serial, "threshold", "a threshold value"))
+    core_.push_event(std::make_shared<ClassifierThresholdsCoreEvent>(*device, event.thresholds));
 }
 
 // The hints that always hold, then those of the clients. Duplicates stay.

@@ -87,8 +87,9 @@ class ClientRegistry : public IClientEventInHandler {
   void send_policy_flags(uint32_t client_id, const ClientStatus& client, ClientStatus::DeviceId device);
   uint32_t pause_resume_flag() const { return config_.allow_pause_resume() ? kPauseResumeFlag : 0; }
 
-  // The device that a client means: its first one when it names none.
-  std::optional<uint32_t> subscribed_device(const Client& client, const std::optional<std::string>& serial) const;
+  // The device that a client means: its first one when it names none. The log says who can't set what.
+  std::optional<uint32_t> subscribed_device(uint32_t client_id, const std::optional<std::string>& serial,
+                                            const char* subject, const char* value);
   void send_hints(uint32_t device_id);
 
   ClientConfig& config_;

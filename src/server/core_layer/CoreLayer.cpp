@@ -31,13 +31,11 @@ const RunnerSet::Runner& Require(const RunnerSet::Runner& runner, uint32_t id) {
 
 }  // namespace
 
-std::unique_ptr<TrackingRunner> CoreLayer::defaultRunnerFactory(Config& config, TrackingRunner::Listener& listener,
-                                                                uint32_t device_id,
-                                                                std::shared_ptr<CaptureDevice> device,
-                                                                CameraOrientation orientation, const MaskConfig& mask,
-                                                                UIThreadRegistry& registry) {
-  return std::make_unique<TrackingRunner>(config, listener, device_id, std::move(device), orientation, mask, registry,
-                                          std::make_shared<TrackingRunner::ResourceCreator>());
+CoreLayer::RunnerFactory CoreLayer::defaultRunnerFactory() {
+  return [](auto&&... arguments) {
+    return std::make_unique<TrackingRunner>(std::forward<decltype(arguments)>(arguments)...,
+                                            std::make_shared<TrackingRunner::ResourceCreator>());
+  };
 }
 
 // The client layer sends each new device its orientation and mask.

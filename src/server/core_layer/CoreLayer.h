@@ -24,14 +24,11 @@ class CoreLayer : public ICoreLayer, private DeviceUpdateListener, private ICore
   using RunnerFactory = std::function<std::unique_ptr<TrackingRunner>(
       Config&, TrackingRunner::Listener&, uint32_t device_id, std::shared_ptr<CaptureDevice>, CameraOrientation,
       const MaskConfig&, UIThreadRegistry&)>;
-  static std::unique_ptr<TrackingRunner> defaultRunnerFactory(Config& config, TrackingRunner::Listener& listener,
-                                                              uint32_t device_id, std::shared_ptr<CaptureDevice> device,
-                                                              CameraOrientation orientation, const MaskConfig& mask,
-                                                              UIThreadRegistry& registry);
+  static RunnerFactory defaultRunnerFactory();
 
   // The first three outlive the layer.
   CoreLayer(Config& config, IDeviceLayer& devices, UIThreadRegistry& registry,
-            RunnerFactory make_runner = defaultRunnerFactory);
+            RunnerFactory make_runner = defaultRunnerFactory());
   ~CoreLayer() override;
 
   void start();

@@ -1,12 +1,15 @@
-// A device layer whose scripted cameras a test plugs in and out.
+// What the core layer works with, as a test wants it: cameras to plug in and out, and runners among stubs.
 #pragma once
 
 #include <map>
+#include <utility>
 
 #include "cameras/device_layer/IDeviceLayer.h"
 #include "foundation/system/UIThreadRegistry.h"
 #include "foundation/threads/Mutex.h"
+#include "server/core_layer/CoreLayer.h"
 #include "tests/tracking/runner/ScriptedDevice.h"
+#include "tests/tracking/runner/StubTracking.h"
 
 class StubDevices : public zell::IDeviceLayer {
  public:
@@ -71,3 +74,10 @@ struct StubRegistry : zell::UIThreadRegistry {
   uint32_t RegisterCallback(const std::function<void()>&) override { return 0; }
   void UnregisterCallback(uint32_t) override {}
 };
+
+// Real runners that share the creator.
+inline zell::CoreLayer::RunnerFactory RunnersWith(std::shared_ptr<StubCreator> creator) {
+  return [creator = std::move(creator)](auto&&... arguments) {
+    return std::make_unique<zell::TrackingRunner>(std::forward<decltype(arguments)>(arguments)..., creator);
+  };
+}

@@ -1,13 +1,13 @@
 // The core and the client layer together, with everything happening at once.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <thread>
 
 #include "server/client_layer/ClientLayer.h"
 #include "server/core_layer/CoreLayer.h"
 #include "tests/TemporaryDirectory.h"
 #include "tests/server/core_layer/StubDevices.h"
-#include "tests/tracking/runner/StubTracking.h"
 
 using namespace zell;
 using namespace std::chrono_literals;
@@ -25,14 +25,6 @@ class BothLayers : public testing::Test {
   ~BothLayers() override {
     clients_.stop();
     core_.stop();
-  }
-
-  static std::unique_ptr<TrackingRunner> make_runner(Config& config, TrackingRunner::Listener& listener, uint32_t id,
-                                                     std::shared_ptr<CaptureDevice> device,
-                                                     CameraOrientation orientation, const MaskConfig& mask,
-                                                     UIThreadRegistry& registry) {
-    return std::make_unique<TrackingRunner>(config, listener, id, std::move(device), orientation, mask, registry,
-                                            std::make_shared<StubCreator>());
   }
 
   void connect_and_leave(uint32_t client) {
@@ -59,7 +51,7 @@ class BothLayers : public testing::Test {
   Config config_{directory_.path() / "settings.json"};
   StubDevices devices_;
   StubRegistry registry_;
-  CoreLayer core_{config_, devices_, registry_, make_runner};
+  CoreLayer core_{config_, devices_, registry_, RunnersWith(std::make_shared<StubCreator>())};
   ClientLayer clients_{core_, directory_.path() / "settings.json"};
 };
 
@@ -96,10 +88,15 @@ TEST_F(BothLayers, FramesKeepFlowingWhileEverythingChanges) {
     last_frame = frame->event.hands.frame_id;
     ++frames;
   }
-  for (const DeviceSummary& device : clients_.get_devices()) {
-    EXPECT_EQ(device.clients, device.id == newest ? 1u : 0u);
-    EXPECT_EQ(device.streaming, device.id == newest);
-  }
+  // Only the device that is used goes on tracking.
+  const auto is_settled = [&] {
+    const auto devices = clients_.get_devices();
+    return std::all_of(devices.begin(), devices.end(), [&](const DeviceSummary& device) {
+      return device.clients == (device.id == newest) && device.streaming == (device.id == newest);
+    });
+  };
+  for (int tries = 0; tries < 1000 && !is_settled(); ++tries) clients_.get_next_event(10ms);
+  EXPECT_TRUE(is_settled());
 }
 
 }  // namespace

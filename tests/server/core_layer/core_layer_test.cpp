@@ -6,11 +6,9 @@
 #include <future>
 #include <latch>
 
-#include "data/ProductIds.h"
 #include "tests/TemporaryDirectory.h"
+#include "tests/calibration/Examples.h"
 #include "tests/server/core_layer/StubDevices.h"
-#include "tests/tracking/runner/ScriptedDevice.h"
-#include "tests/tracking/runner/StubTracking.h"
 
 using namespace zell;
 using namespace std::chrono_literals;
@@ -22,14 +20,6 @@ class CoreLayerTest : public testing::Test {
  protected:
   ~CoreLayerTest() override { layer_.stop(); }
 
-  std::unique_ptr<TrackingRunner> make_runner(Config& config, TrackingRunner::Listener& listener, uint32_t id,
-                                              std::shared_ptr<CaptureDevice> device, CameraOrientation orientation,
-                                              const MaskConfig& mask, UIThreadRegistry& registry) {
-    if (id == broken_) throw std::runtime_error("broken");
-    return std::make_unique<TrackingRunner>(config, listener, id, std::move(device), orientation, mask, registry,
-                                            creator_);
-  }
-
   // The next event of this class that the condition holds for; the ones before it are dropped.
   template <typename Event, typename Condition>
   std::shared_ptr<const Event> wait_for(Condition condition) {
@@ -39,10 +29,9 @@ class CoreLayerTest : public testing::Test {
   }
   // The ids in the next list that has so many devices.
   std::vector<uint32_t> wait_for_list(size_t size) {
+    const auto list = wait_for<CoreDeviceList>([size](const auto& event) { return event.devices.size() == size; });
     std::vector<uint32_t> ids;
-    for (const DeviceInfo& device :
-         wait_for<CoreDeviceList>([size](const auto& list) { return list.devices.size() == size; })->devices)
-      ids.push_back(device.device_id);
+    for (const DeviceInfo& device : list->devices) ids.push_back(device.device_id);
     return ids;
   }
   void wait_for_frame(uint32_t id) {
@@ -59,7 +48,12 @@ class CoreLayerTest : public testing::Test {
   Config config_{directory_.path() / "settings.json"};
   StubDevices devices_;
   StubRegistry registry_;
-  CoreLayer layer_{config_, devices_, registry_, std::bind_front(&CoreLayerTest::make_runner, this)};
+  CoreLayer layer_{config_, devices_, registry_,
+                   [this, make = RunnersWith(creator_)](Config& config, TrackingRunner::Listener& listener, uint32_t id,
+                                                        auto&&... rest) {
+                     if (id == broken_) throw std::runtime_error("broken");
+                     return make(config, listener, id, std::forward<decltype(rest)>(rest)...);
+                   }};
 };
 
 TEST_F(CoreLayerTest, ListsEveryDeviceBeforeItReports) {
@@ -127,17 +121,6 @@ TEST_F(CoreLayerTest, AnAcceptedFrameRateIsReported) {
   EXPECT_EQ(wait_for<FramerateUpdate>([](const auto&) { return true; })->frame_rate, 60);
 }
 
-// The text of what a call throws.
-template <typename Exception, typename Call>
-std::string TextOf(Call call) {
-  try {
-    call();
-  } catch (const Exception& error) {
-    return error.what();
-  }
-  return "";
-}
-
 TEST_F(CoreLayerTest, AnUnknownDeviceHasNothing) {
   EXPECT_EQ(layer_.getDefaultDeviceId(), std::nullopt);
   EXPECT_EQ(layer_.getGain(9), std::nullopt);
@@ -149,14 +132,14 @@ TEST_F(CoreLayerTest, AnUnknownDeviceHasNothing) {
   const std::function<void()> invalid[] = {
       [&] { layer_.setDeviceTransform(9, Matrix4f::Identity(), 0); }, [&] { layer_.unsetDeviceTransform(9); },
       [&] { layer_.setImmersed(9, true); }, [&] { layer_.SetClassifierThresholds(9, 0, 0); }};
-  for (const auto& call : invalid) EXPECT_EQ(TextOf<std::runtime_error>(call), "Device ID is invalid");
+  for (const auto& call : invalid) EXPECT_EQ(ThrownText<std::runtime_error>(call), "Device ID is invalid");
   const std::function<void()> not_found[] = {[&] { layer_.setModel(9, "a"); }, [&] { layer_.isRecording(9); },
                                              [&] { layer_.startRecording(9, {}, false); },
                                              [&] { layer_.stopRecording(9); }};
   for (const auto& call : not_found)
-    EXPECT_EQ(TextOf<std::runtime_error>(call), "Could not find tracking runner with id: 9");
-  EXPECT_EQ(TextOf<std::runtime_error>([&] { layer_.setModel(9, ""); }), "Model name is empty");
-  EXPECT_EQ(TextOf<std::invalid_argument>([&] { layer_.getCandidateModels(9, {}); }), "No such device: 9");
+    EXPECT_EQ(ThrownText<std::runtime_error>(call), "Could not find tracking runner with id: 9");
+  EXPECT_EQ(ThrownText<std::runtime_error>([&] { layer_.setModel(9, ""); }), "Model name is empty");
+  EXPECT_EQ(ThrownText<std::invalid_argument>([&] { layer_.getCandidateModels(9, {}); }), "No such device: 9");
 }
 
 class MultiModelTest : public CoreLayerTest {
@@ -172,14 +155,14 @@ class MultiModelTest : public CoreLayerTest {
 };
 
 TEST_F(MultiModelTest, EachModelIsADeviceOfItsOwn) {
-  EXPECT_EQ(TextOf<std::runtime_error>([&] { layer_.disableMultiModelMode(); }), "Multi-model model is not active");
-  EXPECT_EQ(TextOf<std::runtime_error>([&] { layer_.enableMultiModelMode(3, {models_[0]}); }),
+  EXPECT_EQ(ThrownText<std::runtime_error>([&] { layer_.disableMultiModelMode(); }), "Multi-model model is not active");
+  EXPECT_EQ(ThrownText<std::runtime_error>([&] { layer_.enableMultiModelMode(3, {models_[0]}); }),
             "More than one model required for multi-model mode");
-  EXPECT_EQ(TextOf<std::invalid_argument>([&] { layer_.enableMultiModelMode(9, models_); }), "No such device: 9");
+  EXPECT_EQ(ThrownText<std::invalid_argument>([&] { layer_.enableMultiModelMode(9, models_); }), "No such device: 9");
   EXPECT_THROW(layer_.enableMultiModelMode(3, {models_[0], {"missing", {}}}), std::runtime_error);
 
   layer_.enableMultiModelMode(3, models_);
-  EXPECT_EQ(TextOf<std::runtime_error>([&] { layer_.enableMultiModelMode(3, models_); }),
+  EXPECT_EQ(ThrownText<std::runtime_error>([&] { layer_.enableMultiModelMode(3, models_); }),
             "Multi-model mode already active");
   const auto list = wait_for<CoreDeviceList>([](const auto& event) { return event.devices.size() == 2; });
   EXPECT_EQ(list->devices[0].serial_number, "archive-12.zdat|bone_length_correction");
