@@ -38,7 +38,7 @@ TEST(ClientOrigins, CorrectTheMountingBeforeTheyMoveToTheOrigin) {
                                             {OriginCamZero, 1.0f, 2.0f, 5.0f}}) {
     const TrackingEvent result = TransformTrackingEvent(origin, event, scale);
     for (const ZellHand& hand : result.hands.blocks) EXPECT_EQ(hand.palm.position, (ZellVector{x, y, 0}));
-    EXPECT_EQ(result.hands.hands, result.hands.blocks.data());
+    EXPECT_TRUE(result.hands.hands == result.hands.blocks.data());
     EXPECT_EQ(result.timestamp, event.timestamp);
   }
 
