@@ -12,19 +12,18 @@ namespace zell {
 namespace {
 
 // Numbers outside of 0 to 1 go to the nearer end, what is no number to 1.
-float ReadFraction(const JsonValue* value) {
-  const float fraction = value ? value->AsFloat() : 0;
+float ReadFraction(const JsonValue& object, const std::string& key) {
+  const float fraction = object.Get(key, 0.0f);
   if (fraction <= 0) return 0;
   return fraction < 1 ? fraction : 1;
 }
 
 MaskConfig ReadMask(const JsonValue& object, const std::string& prefix, const char* grey_level) {
-  const JsonValue* grey = object.Find(grey_level);
-  return {.lower = ReadFraction(object.Find(prefix + "lower_mask_fraction")),
-          .upper = ReadFraction(object.Find(prefix + "upper_mask_fraction")),
-          .left = ReadFraction(object.Find(prefix + "left_mask_fraction")),
-          .right = ReadFraction(object.Find(prefix + "right_mask_fraction")),
-          .grey_level = grey ? grey->AsInt32() : 0};
+  return {.lower = ReadFraction(object, prefix + "lower_mask_fraction"),
+          .upper = ReadFraction(object, prefix + "upper_mask_fraction"),
+          .left = ReadFraction(object, prefix + "left_mask_fraction"),
+          .right = ReadFraction(object, prefix + "right_mask_fraction"),
+          .grey_level = object.Get(grey_level, 0)};
 }
 
 std::vector<std::string> ReadHints(const JsonValue& document, const char* key) {
@@ -36,10 +35,6 @@ std::vector<std::string> ReadHints(const JsonValue& document, const char* key) {
 
 std::optional<TrackingMode> ReadTrackingMode(const JsonValue* value) {
   return value ? TrackingModeFromString(value->AsString()) : std::nullopt;
-}
-
-void ReadFlag(const JsonValue& document, const char* key, bool& flag) {
-  if (const JsonValue* value = document.Find(key)) flag = value->AsBool();
 }
 
 JsonValue& AsObject(JsonValue& value) {
@@ -77,15 +72,14 @@ ClientConfig::~ClientConfig() = default;
 
 ClientConfig::Values ClientConfig::read(const JsonValue& document) {
   Values values;
-  ReadFlag(document, "allow_pause_resume", values.allow_pause_resume);
-  ReadFlag(document, "allow_images", values.allow_images);
-  ReadFlag(document, "paused", values.paused);
-  ReadFlag(document, "auto_exposure_hmd_enabled", values.auto_exposure_hmd);
-  ReadFlag(document, "auto_exposure_desktop_enabled", values.auto_exposure_desktop);
-  ReadFlag(document, "auto_exposure_screentop_enabled", values.auto_exposure_screentop);
-  ReadFlag(document, "isp_enabled", values.isp_enabled);
-  if (const JsonValue* factor = document.Find("scale_factor"))
-    values.hand_scale_factor = FiniteFactor(factor->AsFloat());
+  values.allow_pause_resume = document.Get("allow_pause_resume", values.allow_pause_resume);
+  values.allow_images = document.Get("allow_images", values.allow_images);
+  values.paused = document.Get("paused", values.paused);
+  values.auto_exposure_hmd = document.Get("auto_exposure_hmd_enabled", values.auto_exposure_hmd);
+  values.auto_exposure_desktop = document.Get("auto_exposure_desktop_enabled", values.auto_exposure_desktop);
+  values.auto_exposure_screentop = document.Get("auto_exposure_screentop_enabled", values.auto_exposure_screentop);
+  values.isp_enabled = document.Get("isp_enabled", values.isp_enabled);
+  values.hand_scale_factor = FiniteFactor(document.Get("scale_factor", values.hand_scale_factor));
   if (const JsonValue* enabled = document.Find("frame_subtraction")) values.frame_subtraction = enabled->AsBool();
   ZELL_LOG(console, info,
            "Config Loaded, allow pause-resume {}, allow images {}, paused {}, autoexposure enabled for mode: HMD {}, "
