@@ -1,6 +1,5 @@
 #include "wire/conversions/ZellCProtobuf.h"
 
-#include <Eigen/Geometry>
 #include <algorithm>
 #include <unordered_map>
 
@@ -11,6 +10,7 @@
 #include "calibration/ZellCalibration.h"
 #include "foundation/json/SaturatingCast.h"
 #include "foundation/log/Logger.h"
+#include "geometry/PoseTransform.h"
 #include "wire/conversions/GeometryProtobuf.h"
 
 using namespace zell::Message;
@@ -46,15 +46,6 @@ void hand_to_pb(Hand& message, const ZellHand& hand) {
   Rotation_ToPB(*message.mutable_arm_rotation(), hand.arm.rotation);
 }
 
-ZellQuaternion palm_orientation(const ZellPalm& palm) {
-  const Eigen::Vector3f normal(palm.normal.x, palm.normal.y, palm.normal.z);
-  const Eigen::Vector3f direction(palm.direction.x, palm.direction.y, palm.direction.z);
-  Eigen::Matrix3f axes;
-  axes << normal.cross(direction), -normal, -direction;
-  const Eigen::Quaternionf orientation(axes);
-  return {orientation.x(), orientation.y(), orientation.z(), orientation.w()};
-}
-
 void hand_from_pb(const Hand& message, ZellHand& hand) {
   hand = {};
   hand.id = static_cast<uint32_t>(message.id());
@@ -74,7 +65,7 @@ void hand_from_pb(const Hand& message, ZellHand& hand) {
   palm.normal = Vector_FromPB(message.palm_normal());
   palm.filtered_position = Vector_FromPB(message.palm_second_position());
   palm.width = message.palm_width();
-  palm.orientation = palm_orientation(palm);
+  palm.orientation = zell::PalmOrientation(palm.normal, palm.direction);
 
   hand.arm.start = Vector_FromPB(message.arm_first_joint());
   hand.arm.width = message.arm_width();
