@@ -2,6 +2,7 @@
 
 import json
 import re
+import signal
 import time
 import unittest
 
@@ -146,6 +147,16 @@ class ControlRequests(unittest.TestCase):
                     answered = re.sub(r'"payload":.*,"status"', '"payload":MEASURED,"status"', answered)
                 self.assertEqual(answered, expected.replace("/", r"\/"))
         self.assertEqual(self.server.stop(), 0)
+
+    def test_changes_are_stored_when_they_are_answered(self):
+        for kind, payload in (("SetPause", "true"), ("SetImageMask", '{"device_id":1,"grey_level":7}'),
+                              ("SetMountCorrection", '{"enabled":false}')):
+            self.peer.ask(request(kind, payload))
+        self.server.stop(signal.SIGKILL)
+        stored = json.loads((self.server.directory / "settings" / "hand_tracker_config.json").read_text())
+        self.assertIs(stored["paused"], True)
+        self.assertEqual(stored["cameras"][SERIAL]["grey_level"], 7)
+        self.assertIs(stored["mount_correction"]["enabled"], False)
 
     def test_each_survives_payloads_of_the_wrong_kind(self):
         kinds = sorted({kind for kind, _, _ in EXCHANGES if not kind.startswith("Subscribe")})
