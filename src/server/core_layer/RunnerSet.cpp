@@ -69,6 +69,10 @@ DeviceInfo DescribeVirtual(DeviceInfo info, const TrackingRunner::MultiModelEntr
   return info;
 }
 
+std::invalid_argument NoSuchDevice(uint32_t id) {
+  return std::invalid_argument(fmt::format("No such device: {}", id));
+}
+
 }  // namespace
 
 RunnerSet::RunnerSet(IDeviceLayer& devices, const MountCorrectionSetting& mounting, RunnerReports& reports,
@@ -232,7 +236,7 @@ void RunnerSet::enable_multi_model_mode(uint32_t device_id, const std::vector<IC
   if (multi_model_source()) throw std::runtime_error("Multi-model mode already active");
   if (models.size() < 2) throw std::runtime_error("More than one model required for multi-model mode");
   const Runner runner = find(device_id);
-  if (!runner) throw std::invalid_argument(fmt::format("No such device: {}", device_id));
+  if (!runner) throw NoSuchDevice(device_id);
 
   std::vector<TrackingRunner::MultiModelEntry> entries;
   for (const auto& model : models)
@@ -259,12 +263,15 @@ std::optional<uint32_t> RunnerSet::multi_model_source() const {
 }
 
 void RunnerSet::set_virtual_devices(std::vector<TrackingRunner::MultiModelEntry> devices) {
-  reports_.set_multi_model_mode(!devices.empty());
+  const bool enabled = !devices.empty();
   {
     const MutexLock lock(mutex_);
+    // The device may have gone while the models were built.
+    if (enabled && !locked_find(devices.front().source_device_id)) throw NoSuchDevice(devices.front().source_device_id);
     virtual_devices_ = std::move(devices);
     started_virtual_devices_.clear();
   }
+  reports_.set_multi_model_mode(enabled);
   reports_.onDeviceInfoChanged();  // the runner may have said so before the list could show it
 }
 

@@ -192,16 +192,19 @@ TEST_F(MultiModelTest, BuildingTheModelsHoldsUpNobody) {
     }
     return std::make_unique<StubEvaluator>(model);
   };
-  const auto enabled = std::async(std::launch::async, [this] { layer_.enableMultiModelMode(3, models_); });
+  auto enabled = std::async(std::launch::async, [this] { layer_.enableMultiModelMode(3, models_); });
   building.wait();
-  const auto start = std::chrono::steady_clock::now();
+  // Whoever waited for the models would wait for ever.
   EXPECT_TRUE(layer_.getGain(3));
   EXPECT_FALSE(layer_.isRecording(3));
   EXPECT_TRUE(layer_.setExposure(3, 1000, false));
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 50ms);
   devices_.plug(4);
   EXPECT_THAT(wait_for_list(2), ElementsAre(3, 4));
+  devices_.unplug(3);
+  EXPECT_THAT(wait_for_list(1), ElementsAre(4));
   go_on.count_down();
+  EXPECT_EQ(ThrownText<std::invalid_argument>([&] { enabled.get(); }), "No such device: 3");
+  EXPECT_EQ(ThrownText<std::runtime_error>([&] { layer_.disableMultiModelMode(); }), "Multi-model model is not active");
 }
 
 TEST_F(CoreLayerTest, StopsSoonHoweverManyDevicesWaitForAFrame) {
