@@ -475,7 +475,8 @@ ZELL_API eZellResult ZellSaveConfigValue(ZellConnectionHandle connection, const 
 /* ---- Frames at any time ---- */
 
 /* The library keeps the last 100 frames of each device. The frame for any time between them, or a little later, takes
-   one buffer: first the ZellTrackingEvent, then its hands. */
+   one buffer: first the ZellTrackingEvent, then its hands. Only `statistics`, where it isn't null, points into the
+   library; read it before the frames of that time are forgotten. */
 
 /* The size of that buffer in bytes. A frame that arrives meanwhile may change it. Any thread. */
 ZELL_API eZellResult ZellGetFrameSize(ZellConnectionHandle connection, int64_t time, uint64_t* size);
@@ -607,7 +608,8 @@ typedef struct ZellRecordingStatus {
 /* Opens the file. The new handle is the caller's to give to ZellRecordingClose. */
 ZELL_API eZellResult ZellRecordingOpen(ZellRecording* recording, const char* path, uint32_t mode);
 
-/* Closes the file and frees the handle, also when the result says that the last frames could not be written. */
+/* Closes the file and frees the handle, also when the result says that the last frames could not be written. The
+   application's variable stays as it is. */
 ZELL_API eZellResult ZellRecordingClose(ZellRecording* recording);
 
 /* Tells the mode; ZellRecordingMode_Closed once a read or write has failed. */
@@ -637,9 +639,9 @@ typedef struct ZellServerStatus {
   const ZellServerStatusDevice* devices;
 } ZellServerStatus;
 
-/* Asks the server for its version and devices, without a connection. Waits up to timeout_ms for each of two answers, and
-   some seconds more when there is no server. The record belongs to the library until ZellReleaseServerStatus.
-   Any thread. */
+/* Asks the server for its version and devices, without a connection. Waits up to timeout_ms for each of two answers;
+   eZellResult_Timeout when one doesn't come. When there is no server, eZellResult_NotAvailable says so after some seconds.
+   The record belongs to the library and stays valid until ZellReleaseServerStatus. Any thread. */
 ZELL_API eZellResult ZellGetServerStatus(uint32_t timeout_ms, ZellServerStatus** status);
 
 /* Frees the record. Any thread. */

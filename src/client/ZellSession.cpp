@@ -3,6 +3,7 @@
 #include <random>
 
 #include "client/ApiException.h"
+#include "client/ClockArithmetic.h"
 #include "client/ZellConnection.h"
 #include "foundation/log/Logger.h"
 #include "foundation/paths/Directories.h"
@@ -136,8 +137,8 @@ void ZellSession::Close() {
 // The server's answer left about half way through the round trip of the ping that it answers.
 void ZellSession::HandleHeartbeat(const Message::Heartbeat& heartbeat) {
   if (!heartbeat.has_ping()) return;
-  const int64_t round_trip = receive_time_ - heartbeat.ping().client_time();
-  clock_.Update(receive_time_, heartbeat.server_time() + round_trip / 2);
+  const int64_t round_trip = TimeBetween(heartbeat.ping().client_time(), receive_time_);
+  clock_.Update(receive_time_, TimeAfter(heartbeat.server_time(), round_trip / 2));
 }
 
 void ZellSession::send_ping_when_due() {
