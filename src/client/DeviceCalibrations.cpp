@@ -131,8 +131,8 @@ void DeviceCalibrations::HandleImageCalibration(uint32_t device_id, const FlatBu
   const std::array tables{frame.images()->Get(0)->calibration(), frame.images()->Get(1)->calibration()};
   const FlatBuffers::CalibrationGen2* first = tables[0];
   if (!first || !first->payload()) return;
-  const Source source{-first->code(), first->width(), first->height(),
-                      {first->payload()->data(), first->payload()->size()}};
+  const Source source{
+      -first->code(), first->width(), first->height(), {first->payload()->data(), first->payload()->size()}};
   const std::shared_ptr<const CalibrationInfo> known = GetInfo(device_id);
   if ((known && known->IsFrom(source)) || std::ranges::equal(refused_bytes_, source.bytes)) return;
   const std::shared_ptr<const Calibration> calibration = calib_from_fb(tables);

@@ -197,8 +197,7 @@ void DeviceTable::HandleFrame(const Message::Frame& frame, uint32_t device_id) {
     if (entry) entry->device->frame_rate = device.framerate();
   }
   // The server chooses the device of a client that doesn't choose itself.
-  if (connection && !IsMultiDeviceAware(*connection) && !primary_set_ && !source->second.lost)
-    primary_id_ = device_id;
+  if (connection && !IsMultiDeviceAware(*connection) && !primary_set_ && !source->second.lost) primary_id_ = device_id;
 }
 
 const DeviceTable::Entry* DeviceTable::FindSerial(std::string_view serial) const {
@@ -277,8 +276,7 @@ void DeviceTable::SetPrimaryDevice(const std::string& serial) {
   primary_set_ = true;
 }
 
-std::vector<std::string> DeviceTable::ChangeSubscriptions(const std::string& serial, bool subscribe,
-                                                          bool clear_first) {
+std::vector<std::string> DeviceTable::ChangeSubscriptions(const std::string& serial, bool subscribe, bool clear_first) {
   const MutexLock lock(mutex_);
   if (clear_first) subscriptions_.clear();
   if (subscribe && FindSerial(serial))

@@ -34,12 +34,11 @@ std::shared_ptr<const Calibration> ReadStereo(const CalibrationGen2& table) {
     throw std::runtime_error("Failed to load calibration data");
   std::memcpy(&stored, payload.data(), sizeof stored);
 
-  const ZellCalibration::ImageGeometry image{
-      .offsets = {cv::Point2f(stored.offsets[0][0], stored.offsets[0][1]),
-                  cv::Point2f(stored.offsets[1][0], stored.offsets[1][1])},
-      .scale = {stored.scale[0], stored.scale[1]},
-      .width = static_cast<float>(table.width()),
-      .height = static_cast<float>(table.height())};
+  const ZellCalibration::ImageGeometry image{.offsets = {cv::Point2f(stored.offsets[0][0], stored.offsets[0][1]),
+                                                         cv::Point2f(stored.offsets[1][0], stored.offsets[1][1])},
+                                             .scale = {stored.scale[0], stored.scale[1]},
+                                             .width = static_cast<float>(table.width()),
+                                             .height = static_cast<float>(table.height())};
   return std::make_shared<ZellCalibration>(stored.block, image);
 }
 

@@ -9,8 +9,8 @@
 
 namespace zell {
 
-// From the tables of the left and the right image, of which either may be null. Empty when they hold no calibration, and
-// with a warning when they hold a broken one.
+// From the tables of the left and the right image, of which either may be null. Empty when they hold no calibration,
+// and with a warning when they hold a broken one.
 std::shared_ptr<const Calibration> calib_from_fb(const std::array<const FlatBuffers::CalibrationGen2*, 2>& tables);
 
 }  // namespace zell
