@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <fstream>
+#include <stdexcept>
 #include <thread>
 #include <utility>
 
@@ -9,6 +10,8 @@
 #include "foundation/paths/Directories.h"
 #include "foundation/system/SystemInfo.h"
 #include "server/handlers/RequestHandlers.h"
+#include "wire/net/AsioContext.h"
+#include "wire/net/TCPAsioServer.h"
 
 namespace zell {
 
@@ -57,6 +60,32 @@ void ServerMain::read_server_config() {
            config_.port, config_.num_ports, config_.pipe_name);
 }
 
+// One for each port of the range; the network layer serves the first that is free.
+std::vector<std::shared_ptr<vek::net::Server>> ServerMain::make_candidates() const {
+  std::vector<std::shared_ptr<vek::net::Server>> candidates;
+  constexpr int last_port = 65535;
+  for (int port = config_.port; port < config_.port + config_.num_ports && port <= last_port; ++port) {
+    const auto context = std::make_shared<vek::net::AsioContext>();
+    context->start();
+    try {
+      const auto endpoint = vek::net::resolveEndpoint(context, config_.ip_address, static_cast<uint16_t>(port));
+      if (!endpoint) throw std::runtime_error("no such address");
+      const auto server = std::make_shared<vek::net::TCPAsioServer>(context, *endpoint);
+      server->acceptor().set_option(asio::socket_base::reuse_address(true));
+      candidates.push_back(server);
+    } catch (const std::exception&) {
+      ZELL_LOG(server, error, "Failed to create TCP candidate server on ip {} with port {}", config_.ip_address, port);
+    }
+  }
+  return candidates;
+}
+
+bool ServerMain::start_network_layer() {
+  network_failed_ = false;
+  network_layer_ = std::make_unique<NetworkLayer>(*client_layer_, [this] { network_failed_ = true; });
+  return network_layer_->start(make_candidates());
+}
+
 void ServerMain::start_control_server() try {
   const std::string port = settings_->GetString("broadcast_server_port", "1024");
   control_server_->Start(settings_->GetString("broadcast_server_ip", config_.ip_address), port);
@@ -77,6 +106,10 @@ void ServerMain::Start() {
   if (!stats_reporter_) StartStatsCounter();  // started again after a stop
   core_layer_->start();
   client_layer_->start();
+  if (!start_network_layer()) {
+    ZELL_LOG(server, error, "Network layer failed to start! Shutting down..");
+    return Stop();
+  }
   start_control_server();
   state_ = State::Running;
 }
@@ -86,6 +119,7 @@ void ServerMain::Stop() {
   ZELL_LOG(server, info, "Stopping Kestrover Tracking Server");
   state_ = State::Stopping;
   control_server_->Stop();
+  if (network_layer_) network_layer_->stop();
   client_layer_->stop();
   core_layer_->stop();
   stats_reporter_.reset();
@@ -104,6 +138,7 @@ void ServerMain::UnregisterCallback(uint32_t id) {
 }
 
 void ServerMain::RunCallbacks() {
+  if (network_failed_) return Stop();  // nobody could be served any more
   auto pause = std::chrono::milliseconds(500);
   {
     const MutexLock lock(callback_mutex_);

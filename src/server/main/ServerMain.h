@@ -1,11 +1,13 @@
 // The server as one object: it builds all layers, starts and stops them in order, and runs the main loop's callbacks.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <map>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "cameras/device_layer/DeviceLayer.h"
 #include "foundation/config/Config.h"
@@ -16,6 +18,7 @@
 #include "server/core_layer/CoreLayer.h"
 #include "server/main/ServerConfig.h"
 #include "server/main/StatsReporter.h"
+#include "server/network_layer/NetworkLayer.h"
 
 namespace zell {
 
@@ -47,6 +50,8 @@ class ServerMain : public UIThreadRegistry {
   static void create_directories();
   void make_device_layer();
   void read_server_config();
+  std::vector<std::shared_ptr<vek::net::Server>> make_candidates() const;
+  bool start_network_layer();
   void start_control_server();
   void StartStatsCounter();
 
@@ -62,6 +67,8 @@ class ServerMain : public UIThreadRegistry {
   std::unique_ptr<DeviceLayer> device_layer_;
   std::unique_ptr<CoreLayer> core_layer_;
   std::unique_ptr<ClientLayer> client_layer_;
+  std::atomic<bool> network_failed_ = false;
+  std::unique_ptr<NetworkLayer> network_layer_;  // a new one for each start
 
   std::optional<StatsReporter> stats_reporter_;  // runs from construction until Stop
 };
