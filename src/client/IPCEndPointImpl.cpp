@@ -47,7 +47,8 @@ void IPCEndPointImpl::onMessage(const std::shared_ptr<vek::net::Connection>&, ui
   queued_bytes_ += payload.size;
   queue_.push_back(std::move(message));
   if (header.final && queued_bytes_ > kMaximumQueuedBytes) drop_images();
-  arrived_.notify_one();
+  // With a part alone nobody can do anything yet.
+  if (type != kImagePart && payload.size > 0) arrived_.notify_one();
 }
 
 // The first image stays: the polling thread may have taken some of its parts.
