@@ -243,7 +243,7 @@ TEST_F(Session, TellsWhyAServerOfAnotherVersionDoesNot) {
   EXPECT_EQ(message.type, 0u);
   ASSERT_EQ(ZellPollConnection(handle(), 0, &message), eZellResult_Success);
   ASSERT_EQ(message.type, static_cast<uint32_t>(eZellEventType_LogEvent));
-  EXPECT_THAT(static_cast<const ZellLogEvent*>(message.payload)->message,
+  EXPECT_THAT(+static_cast<const ZellLogEvent*>(message.payload)->message,  // + copies what is not aligned
               testing::HasSubstr("Server protocol version:2.0.0"));
   ZellConnectionInfo info{sizeof info, 1};
   ZellGetConnectionInfo(handle(), &info);
