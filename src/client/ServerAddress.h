@@ -10,6 +10,8 @@
 namespace zell {
 
 struct ServerAddress {
+  bool operator==(const ServerAddress&) const = default;
+
   // What client_config.json says, and above it what the application says. Either may be missing or no JSON object.
   static ServerAddress Read(const std::filesystem::path& client_config, const JsonValue& application_settings);
 

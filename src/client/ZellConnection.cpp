@@ -19,6 +19,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
+constexpr auto kPauseAfterRefusal = 1s;
 constexpr auto kRound = 2ms;  // between two looks at servers that have yet to welcome the client
 
 void tell_event(ZellSession& session, ZellConnectionMessage& message) {
@@ -198,7 +199,10 @@ std::shared_ptr<ZellSession> ZellConnection::poll_candidate(int port, TimePoint 
       if (found->second->session == session) found->second->session.reset();
     }
   } catch (const api_exception&) {
-    if (session->IsRefused()) refused_session_ = session;
+    if (session->IsRefused()) {
+      refused_session_ = session;
+      found->second->next_attempt = std::chrono::steady_clock::now() + kPauseAfterRefusal;
+    }
     throw;
   }
   return session;
@@ -206,6 +210,7 @@ std::shared_ptr<ZellSession> ZellConnection::poll_candidate(int port, TimePoint 
 
 bool ZellConnection::try_connect(int port, const std::shared_ptr<Candidate>& candidate) {
   if (candidate->transport->isConnected()) return true;
+  if (std::chrono::steady_clock::now() < candidate->next_attempt) return false;
   ZELL_LOG(console, debug, "Trying to connect to port {}", port);
   candidate->transport->setConnectCallback(
       [self = weak_from_this(), weak = std::weak_ptr(candidate)](std::shared_ptr<glue::IPCEndPoint> endpoint) {

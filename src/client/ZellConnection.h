@@ -57,7 +57,8 @@ class ZellConnection : public std::enable_shared_from_this<ZellConnection> {
   static constexpr int kLocalSocket = -1;  // instead of a port
 
   struct Candidate {
-    std::shared_ptr<glue::IPCClient> transport;  // polling thread only
+    std::shared_ptr<glue::IPCClient> transport;  // polling thread only, as the next
+    TimePoint next_attempt;                      // a server that has refused the client is left alone for a while
     Mutex mutex;
     std::shared_ptr<ZellSession> session ZELL_GUARDED_BY(mutex);  // made on the I/O thread
   };

@@ -248,6 +248,7 @@ TEST_F(Session, TellsWhyAServerOfAnotherVersionDoesNot) {
   ZellConnectionInfo info{sizeof info, 1};
   ZellGetConnectionInfo(handle(), &info);
   EXPECT_EQ(info.status, 0u);
+  EXPECT_EQ(ZellPollConnection(handle(), 10, &message), eZellResult_Timeout) << "doesn't ask again at once";
 }
 
 TEST_F(Session, OutlivesTheServer) {

@@ -42,9 +42,14 @@ class ClientLibrary(unittest.TestCase):
 
         with subprocess.Popen([os.environ["HAND_SERVER"]], stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True) as server:
             (self.prefix / "bin/client_config.json").write_text(server.stdout.readline())
-            output = run(program, 3, env={**os.environ, "LD_LIBRARY_PATH": str(self.prefix / "lib")}, timeout=60)
+            environment = {"LD_LIBRARY_PATH": self.prefix / "lib", "LIBVESK_LOGDIR": self.prefix,
+                           "LIBVESK_LOG_LEVEL": "trace", "LIBVESK_VERBOSE": "1"}
+            output = run(program, 3, env={**os.environ, **environment}, timeout=60)
             server.stdin.close()
-        self.assertRegex(output, r"^(left hand at \d+\.0 200\.0 -1\.5\n){3}$")
+        self.assertEqual(len(re.findall(r"^left hand at \d+\.0 200\.0 -1\.5$", output, re.M)), 3, output)
+        trace = (self.prefix / "zellc_log.txt").read_text()
+        self.assertRegex(trace, r"ConnectionExports,\d+: ZellOpenConnection\(\) \.\.\.")
+        self.assertRegex(trace, r"ConnectionExports,\d+: ZellOpenConnection\(\) return 0")
 
 
 if __name__ == "__main__":
