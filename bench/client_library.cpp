@@ -1,5 +1,6 @@
-// What an application pays for its connection: the way of a frame and of an image from the server to the poll that returns
-// them, next to the same bytes through a bare socket; and waiting for a server that doesn't run, next to the bare attempts.
+// What an application pays for its connection: the way of a frame and of an image from the server to the poll that
+// returns them, next to the same bytes through a bare socket; and waiting for a server that doesn't run, next to the
+// bare attempts.
 #include <benchmark/benchmark.h>
 #include <netinet/in.h>
 #include <sys/socket.h>

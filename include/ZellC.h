@@ -26,8 +26,8 @@
    Devices. Functions ending in Ex take a device; with a null device, and in their form without Ex, they mean the
    primary device of the connection or, where that is said, no particular device.
 
-   Times are microseconds since the Unix epoch as ZellGetNow counts them. Positions are given in the coordinates that the
-   connection asked for.
+   Times are microseconds since the Unix epoch as ZellGetNow counts them. Positions are given in the coordinates that
+   the connection asked for.
 
    Records have no padding and fields aligned to 4 bytes: copy an 8-byte field before passing its address on. */
 #ifndef ZELL_C_H
@@ -65,9 +65,9 @@ typedef uint32_t eZellResult;
 #define eZellResult_ConcurrentPoll ((eZellResult)0xE201000F)   /* another thread polls this connection */
 #define eZellResult_NotAvailable ((eZellResult)0xE7010002)     /* there is no such data (yet) */
 #define eZellResult_UnknownDevice ((eZellResult)0xE7010005)
-#define eZellResult_Unsupported ((eZellResult)0xE7010006)      /* not possible now, or not for this device */
-#define eZellResult_ConnectionLost ((eZellResult)0xE7030004)   /* only as ZellConnectionInfo.status */
-#define eZellResult_DeviceFailure ((eZellResult)0xE8010000)    /* only as ZellDeviceEvent.status */
+#define eZellResult_Unsupported ((eZellResult)0xE7010006)    /* not possible now, or not for this device */
+#define eZellResult_ConnectionLost ((eZellResult)0xE7030004) /* only as ZellConnectionInfo.status */
+#define eZellResult_DeviceFailure ((eZellResult)0xE8010000)  /* only as ZellDeviceEvent.status */
 
 /* ---- Handles ---- */
 
@@ -143,25 +143,25 @@ typedef struct ZellAllocator {
 
 typedef enum eZellEventType {
   eZellEventType_None = 0,
-  eZellEventType_Connection = 1,            /* ZellConnectionEvent */
-  eZellEventType_ConnectionLost = 2,        /* ZellConnectionLostEvent */
-  eZellEventType_Device = 3,                /* ZellDeviceEvent: a new device */
-  eZellEventType_Policy = 5,                /* ZellPolicyEvent */
-  eZellEventType_Tracking = 256,            /* ZellTrackingEvent */
-  eZellEventType_LogEvent = 259,            /* ZellLogEvent */
-  eZellEventType_DeviceFailure = 260,       /* ZellDeviceEvent: the device is gone */
-  eZellEventType_ConfigResponse = 261,      /* ZellConfigResponseEvent */
-  eZellEventType_ConfigChange = 262,        /* ZellConfigChangeEvent */
-  eZellEventType_DeviceStatusChange = 263,  /* ZellDeviceStatusChangeEvent */
-  eZellEventType_DroppedFrame = 264,        /* ZellDroppedFrameEvent */
-  eZellEventType_Image = 265,               /* ZellImageEvent */
-  eZellEventType_PointMappingChange = 266,  /* ZellPointMappingChangeEvent */
-  eZellEventType_TrackingMode = 267,        /* ZellTrackingModeEvent */
-  eZellEventType_LogEvents = 268,           /* ZellLogEvents */
-  eZellEventType_HeadPose = 269,            /* ZellHeadPoseEvent */
-  eZellEventType_IMU = 271,                 /* ZellIMUEvent */
+  eZellEventType_Connection = 1,              /* ZellConnectionEvent */
+  eZellEventType_ConnectionLost = 2,          /* ZellConnectionLostEvent */
+  eZellEventType_Device = 3,                  /* ZellDeviceEvent: a new device */
+  eZellEventType_Policy = 5,                  /* ZellPolicyEvent */
+  eZellEventType_Tracking = 256,              /* ZellTrackingEvent */
+  eZellEventType_LogEvent = 259,              /* ZellLogEvent */
+  eZellEventType_DeviceFailure = 260,         /* ZellDeviceEvent: the device is gone */
+  eZellEventType_ConfigResponse = 261,        /* ZellConfigResponseEvent */
+  eZellEventType_ConfigChange = 262,          /* ZellConfigChangeEvent */
+  eZellEventType_DeviceStatusChange = 263,    /* ZellDeviceStatusChangeEvent */
+  eZellEventType_DroppedFrame = 264,          /* ZellDroppedFrameEvent */
+  eZellEventType_Image = 265,                 /* ZellImageEvent */
+  eZellEventType_PointMappingChange = 266,    /* ZellPointMappingChangeEvent */
+  eZellEventType_TrackingMode = 267,          /* ZellTrackingModeEvent */
+  eZellEventType_LogEvents = 268,             /* ZellLogEvents */
+  eZellEventType_HeadPose = 269,              /* ZellHeadPoseEvent */
+  eZellEventType_IMU = 271,                   /* ZellIMUEvent */
   eZellEventType_DeviceTransformChange = 272, /* no payload */
-  eZellEventType_Fiducial = 273             /* ZellFiducialPoseEvent */
+  eZellEventType_Fiducial = 273               /* ZellFiducialPoseEvent */
 } eZellEventType;
 
 /* What a poll returns. */
@@ -207,7 +207,7 @@ enum {
   eZellPolicyFlag_AllowPauseResume = 0x8, /* needed by ZellSetPause */
   eZellPolicyFlag_SendProfiling = 0x10,   /* frames carry statistics */
   eZellPolicyFlag_RawImages = 0x40,
-  eZellPolicyFlag_MapPoints = 0x80,       /* receive point mappings */
+  eZellPolicyFlag_MapPoints = 0x80, /* receive point mappings */
   eZellPolicyFlag_ScreenTopTracking = 0x100,
   eZellPolicyFlag_ForceAllFrames = 0x8000
 };
@@ -325,8 +325,8 @@ ZELL_API eZellResult ZellCreateConnection(const ZellConnectionConfig* config, Ze
 /* Lets the following polls connect to the server. Not while another thread polls the connection. */
 ZELL_API eZellResult ZellOpenConnection(ZellConnectionHandle connection);
 
-/* Waits up to timeout_ms milliseconds for the next event. eZellResult_Timeout means that there was none; that is also the
-   answer as long as no server is found. The event's payload stays valid until the next poll. Poll often: what the
+/* Waits up to timeout_ms milliseconds for the next event. eZellResult_Timeout means that there was none; that is also
+   the answer as long as no server is found. The event's payload stays valid until the next poll. Poll often: what the
    application does not fetch for 2 seconds may be dropped together with images. One thread at a time; a second one gets
    eZellResult_ConcurrentPoll at once. After any failure but eZellResult_NotConnected just poll again. */
 ZELL_API eZellResult ZellPollConnection(ZellConnectionHandle connection, uint32_t timeout_ms,
@@ -359,8 +359,8 @@ typedef struct ZellDeviceInfo {
   uint32_t size;   /* sizeof(ZellDeviceInfo) */
   uint32_t status; /* bits as eZellDeviceStatus_Streaming */
   uint32_t reserved;
-  uint32_t product_id; /* see ZellDevicePIDToString */
-  uint32_t baseline;   /* distance of the cameras in micrometres */
+  uint32_t product_id;    /* see ZellDevicePIDToString */
+  uint32_t baseline;      /* distance of the cameras in micrometres */
   uint32_t serial_length; /* in: the size of the buffer at `serial`; out: the size it needs, with the zero byte */
   char* serial;           /* a buffer of the caller, or null to learn its size */
   float info_1;
@@ -422,8 +422,8 @@ ZELL_API eZellResult ZellGetDeviceFrameRate(ZellConnectionHandle connection, flo
 ZELL_API eZellResult ZellGetDeviceFrameRateEx(ZellConnectionHandle connection, ZellDeviceHandle device,
                                               float* frame_rate);
 
-/* The latest temperatures, in an array of the library that stays valid until a later poll. Use it on the polling thread.
-   eZellResult_NotAvailable when the device has sent none. */
+/* The latest temperatures, in an array of the library that stays valid until a later poll. Use it on the polling
+   thread. eZellResult_NotAvailable when the device has sent none. */
 ZELL_API eZellResult ZellGetDeviceTemperatures(ZellConnectionHandle connection, const float** temperatures,
                                                int32_t* count);
 ZELL_API eZellResult ZellGetDeviceTemperaturesEx(ZellConnectionHandle connection, ZellDeviceHandle device,
@@ -439,8 +439,8 @@ ZELL_API uint64_t ZellTelemetryGetNow(void); /* always 0 */
 /* ---- Policies, tracking mode and settings ---- */
 
 /* Asks for some policies and gives up others, bits as eZellPolicyFlag_Images. A bit must not be in both. The server
-   answers with eZellEventType_Policy. The library asks for images again whenever it has found a server; ask for all else
-   again after eZellEventType_Connection. Any thread. */
+   answers with eZellEventType_Policy. The library asks for images again whenever it has found a server; ask for all
+   else again after eZellEventType_Connection. Any thread. */
 ZELL_API eZellResult ZellSetPolicyFlags(ZellConnectionHandle connection, uint64_t set, uint64_t clear);
 ZELL_API eZellResult ZellSetPolicyFlagsEx(ZellConnectionHandle connection, ZellDeviceHandle device, uint64_t set,
                                           uint64_t clear);
@@ -622,8 +622,8 @@ ZELL_API eZellResult ZellRecordingWrite(ZellRecording recording, const ZellTrack
 /* The size in bytes of the buffer that the next frame needs. eZellResult_InternalError at the end of the file. */
 ZELL_API eZellResult ZellRecordingReadSize(ZellRecording recording, uint64_t* size);
 
-/* Reads the next frame into a buffer of `size` bytes: first the ZellTrackingEvent, then its hands. When the buffer is too
-   small, the frame stays the next one. eZellResult_InternalError at the end of the file. */
+/* Reads the next frame into a buffer of `size` bytes: first the ZellTrackingEvent, then its hands. When the buffer is
+   too small, the frame stays the next one. eZellResult_InternalError at the end of the file. */
 ZELL_API eZellResult ZellRecordingRead(ZellRecording recording, ZellTrackingEvent* frame, uint64_t size);
 
 /* ---- The server ---- */
@@ -640,8 +640,8 @@ typedef struct ZellServerStatus {
 } ZellServerStatus;
 
 /* Asks the server for its version and devices, without a connection. Waits up to timeout_ms for each of two answers;
-   eZellResult_Timeout when one doesn't come. When there is no server, eZellResult_NotAvailable says so after some seconds.
-   The record belongs to the library and stays valid until ZellReleaseServerStatus. Any thread. */
+   eZellResult_Timeout when one doesn't come. When there is no server, eZellResult_NotAvailable says so after some
+   seconds. The record belongs to the library and stays valid until ZellReleaseServerStatus. Any thread. */
 ZELL_API eZellResult ZellGetServerStatus(uint32_t timeout_ms, ZellServerStatus** status);
 
 /* Frees the record. Any thread. */

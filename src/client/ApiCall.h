@@ -10,15 +10,13 @@
 namespace zell {
 
 // Logs "Internal error, exception: " with its text.
-void LogInternalError(const char* function, const std::exception& error,
-                      const SourceLine& where = SourceLine::Here());
+void LogInternalError(const char* function, const std::exception& error, const SourceLine& where = SourceLine::Here());
 
 // Runs the body of an exported function without a tracer. An exception is logged and gives `failed`.
 //
 //   return Unthrown(__func__, int64_t{0}, [] { return ZellClockNow(); });
 template <typename Result, typename Body>
-Result Unthrown(const char* function, Result failed, Body body,
-                const SourceLine& where = SourceLine::Here()) {
+Result Unthrown(const char* function, Result failed, Body body, const SourceLine& where = SourceLine::Here()) {
   try {
     return body();
   } catch (const std::exception& error) {
@@ -65,8 +63,7 @@ eZellResult UntracedCall(const char* function, Work work, const SourceLine& wher
 // A traced function whose exceptions, also those with a result of their own, are logged and give
 // eZellResult_InternalError. The work takes no argument.
 template <typename Work>
-eZellResult PlainCall(const char* function, Work work,
-                      const SourceLine& where = SourceLine::Here()) {
+eZellResult PlainCall(const char* function, Work work, const SourceLine& where = SourceLine::Here()) {
   const auto traced = [&]() -> eZellResult {
     ApiCallTrace trace(function, where);
     return trace.Return(eZellResult{work()}, where);
@@ -74,8 +71,8 @@ eZellResult PlainCall(const char* function, Work work,
   return Unthrown(function, eZellResult_InternalError, traced, where);
 }
 
-// The work with the connection, which lives until it returns. `arguments` says whether the function's other arguments will
-// do; if not, or for a null handle, the result is eZellResult_InvalidArgument.
+// The work with the connection, which lives until it returns. `arguments` says whether the function's other arguments
+// will do; if not, or for a null handle, the result is eZellResult_InvalidArgument.
 template <typename Work>
 eZellResult WithConnection(ZellConnectionHandle handle, bool arguments, Work work) {
   if (!handle || !arguments) return eZellResult_InvalidArgument;
@@ -91,35 +88,38 @@ eZellResult WithConnection(ZellConnectionHandle handle, bool arguments, Work wor
 template <typename Work>
 eZellResult PlainCall(const char* function, ZellConnectionHandle handle, bool arguments, Work work,
                       const SourceLine& where = SourceLine::Here()) {
-  return PlainCall(function, [&] { return WithConnection(handle, arguments, work); }, where);
+  const auto with_connection = [&] { return WithConnection(handle, arguments, work); };
+  return PlainCall(function, with_connection, where);
 }
 
 // The same, but an exception gives its own result and nothing is logged.
 template <typename Work>
 eZellResult GuardedCall(const char* function, ZellConnectionHandle handle, bool arguments, Work work,
                         const SourceLine& where = SourceLine::Here()) {
-  return PlainCall(function, handle, arguments,
-                   [&](ZellConnection& connection) { return Guarded([&] { return work(connection); }); }, where);
+  const auto guarded = [&](ZellConnection& connection) { return Guarded([&] { return work(connection); }); };
+  return PlainCall(function, handle, arguments, guarded, where);
 }
 
 // A traced function that returns nothing.
 template <typename Work>
 void VoidCall(const char* function, Work work, const SourceLine& where = SourceLine::Here()) {
-  Unthrown(function, [&] {
+  const auto traced = [&] {
     ApiCallTrace trace(function, where);
     work();
     trace.Return(where);
-  }, where);
+  };
+  Unthrown(function, traced, where);
 }
 
 // The same for a connection; without one it does nothing.
 template <typename Work>
 void VoidCall(const char* function, ZellConnectionHandle handle, Work work,
               const SourceLine& where = SourceLine::Here()) {
-  VoidCall(function, [&] {
+  const auto with_connection = [&] {
     const std::shared_ptr<ZellConnection> connection = handle ? handle->connection : nullptr;
     if (connection) work(*connection);
-  }, where);
+  };
+  VoidCall(function, with_connection, where);
 }
 
 }  // namespace zell

@@ -15,8 +15,8 @@ struct AsioIPCClient::Link {
         endpoint(std::make_shared<IPCEndPointImpl>(std::move(owner), target.connection)),
         pause(context.ioContext()) {}
 
-  // Tries again after a pause, unless the link is closed meanwhile. Whole milliseconds let all transports wake the thread
-  // together.
+  // Tries again after a pause, unless the link is closed meanwhile. Whole milliseconds let all transports wake the
+  // thread together.
   static void retry(const std::shared_ptr<Link>& link) {
     link->pause.expires_at(std::chrono::ceil<std::chrono::milliseconds>(std::chrono::steady_clock::now() + 5ms));
     link->pause.async_wait([weak = std::weak_ptr(link)](const std::error_code& cancelled) {

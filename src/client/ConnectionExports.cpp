@@ -53,7 +53,8 @@ eZellResult ZellGetVersion(ZellConnectionHandle connection, uint32_t part, ZellV
   return PlainCall(__func__, [&] {
     if (!version || part > eZellVersionPart_ServerProtocol) return eZellResult_InvalidArgument;
     if (part == eZellVersionPart_ClientLibrary || part == eZellVersionPart_ClientProtocol) {
-      *version = ZellConnection::ToVersion(part == eZellVersionPart_ClientLibrary ? software_version : protocol_version);
+      *version =
+          ZellConnection::ToVersion(part == eZellVersionPart_ClientLibrary ? software_version : protocol_version);
       return eZellResult_Success;
     }
     return WithConnection(connection, true, [&](ZellConnection& asked) { return asked.GetVersion(part, *version); });
@@ -62,9 +63,8 @@ eZellResult ZellGetVersion(ZellConnectionHandle connection, uint32_t part, ZellV
 
 eZellResult ZellSetConnectionMetadata(ZellConnectionHandle connection, const char* metadata, uint32_t length) {
   const bool exists = connection && connection->connection;
-  return PlainCall(__func__, connection, exists, [&](ZellConnection& described) {
-    return described.SetMetadata(std::string(metadata, length));
-  });
+  return PlainCall(__func__, connection, exists,
+                   [&](ZellConnection& described) { return described.SetMetadata(std::string(metadata, length)); });
 }
 
 eZellResult ZellSetAllocator(ZellConnectionHandle connection, const ZellAllocator* allocator) {

@@ -15,10 +15,11 @@ namespace {
 
 }  // namespace
 
-DispatchQueue::DispatchQueue(DispatchQueue&& other) : cap_([&other] {
-  const MutexLock lock(other.mutex_);
-  return other.cap_;
-}()) {
+DispatchQueue::DispatchQueue(DispatchQueue&& other)
+    : cap_([&other] {
+        const MutexLock lock(other.mutex_);
+        return other.cap_;
+      }()) {
   Append(other);
 }
 

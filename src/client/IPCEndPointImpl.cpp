@@ -56,12 +56,13 @@ void IPCEndPointImpl::drop_images() {
   const auto end_of_first = std::find_if(queue_.begin(), queue_.end(), std::mem_fn(&ReceivedMessage::is_final_part));
   if (end_of_first == queue_.end()) return;
   bool enough = false;  // changes only behind a final part
-  const auto kept_end = std::remove_if(end_of_first + 1, queue_.end(), [&](const ReceivedMessage& message) ZELL_REQUIRES(mutex_) {
-    if (enough || message.header.kind != MessageKind::kImagePart) return false;
-    queued_bytes_ -= message.bytes.size();
-    enough = message.header.final && queued_bytes_ <= kMaximumQueuedBytes;
-    return true;
-  });
+  const auto kept_end =
+      std::remove_if(end_of_first + 1, queue_.end(), [&](const ReceivedMessage& message) ZELL_REQUIRES(mutex_) {
+        if (enough || message.header.kind != MessageKind::kImagePart) return false;
+        queued_bytes_ -= message.bytes.size();
+        enough = message.header.final && queued_bytes_ <= kMaximumQueuedBytes;
+        return true;
+      });
   queue_.erase(kept_end, queue_.end());
 }
 

@@ -30,7 +30,9 @@ template <typename Object>
 class Reference {
  public:
   Reference() = default;
-  static Reference Adopt(Object* object) { return Reference(object); }  // takes over a reference that is already counted
+  static Reference Adopt(Object* object) {
+    return Reference(object);
+  }  // takes over a reference that is already counted
   static Reference Share(Object* object) {
     if (object) object->AddReference();
     return Reference(object);

@@ -20,7 +20,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto kPauseAfterRefusal = 1s;
-constexpr auto kRound = 2ms;  // between two looks at servers that have yet to welcome the client
+constexpr auto kRound = 2ms;        // between two looks at servers that have yet to welcome the client
+constexpr auto kIdleRound = 100ms;  // while no server has answered; a new session ends it
 
 void tell_event(ZellSession& session, ZellConnectionMessage& message) {
   const PolledEvent& event = session.event();
@@ -169,10 +170,11 @@ bool ZellConnection::poll_candidates(TimePoint start, std::chrono::milliseconds 
       establish(static_cast<int>(port), session);
       return true;
     }
+    const TimePoint now = std::chrono::steady_clock::now();
     if (answered) {
-      std::this_thread::sleep_until(std::min(deadline, std::chrono::steady_clock::now() + kRound));
+      std::this_thread::sleep_until(std::min(deadline, now + kRound));
     } else {
-      wait_for_session(sessions_made, deadline);
+      wait_for_session(sessions_made, std::min(deadline, now + kIdleRound));
     }
   } while (std::chrono::steady_clock::now() < deadline);
   if (!tcp && server_.is_default_pipe) {

@@ -1,7 +1,6 @@
 // An application's connection, which outlives the sessions with the server.
 #pragma once
 
-#include <atomic>
 #include <chrono>
 #include <map>
 #include <memory>
@@ -43,7 +42,8 @@ class ZellConnection : public std::enable_shared_from_this<ZellConnection> {
   uint32_t GetConnectionStatus() const;
   eZellResult GetVersion(uint32_t part, ZellVersion& version) const;  // of the server, by eZellVersionPart
   void SetServerVersions(const std::string& software, const std::string& protocol);
-  // Reads up to three numbers with dots between them; missing ones are 0. Throws std::logic_error for what is no number.
+  // Reads up to three numbers with dots between them; missing ones are 0. Throws std::logic_error for what is no
+  // number.
   static ZellVersion ToVersion(const std::string& text);
   eZellResult SetMetadata(const std::string& metadata);
 
@@ -94,9 +94,9 @@ class ZellConnection : public std::enable_shared_from_this<ZellConnection> {
   std::shared_ptr<vek::net::AsioContext> io_ ZELL_GUARDED_BY(poll_mutex_);  // from the opening to the end
   // Callbacks hold their candidate weakly: it may be replaced while they run.
   std::map<int, std::shared_ptr<Candidate>> candidates_ ZELL_GUARDED_BY(poll_mutex_);
-  std::shared_ptr<glue::IPCClient> transport_ ZELL_GUARDED_BY(poll_mutex_);      // of the current session
-  std::shared_ptr<ZellSession> refused_session_ ZELL_GUARDED_BY(poll_mutex_);    // its event is still to be polled
-  std::shared_ptr<ZellSession> previous_session_ ZELL_GUARDED_BY(poll_mutex_);   // holds the payload of its last event
+  std::shared_ptr<glue::IPCClient> transport_ ZELL_GUARDED_BY(poll_mutex_);     // of the current session
+  std::shared_ptr<ZellSession> refused_session_ ZELL_GUARDED_BY(poll_mutex_);   // its event is still to be polled
+  std::shared_ptr<ZellSession> previous_session_ ZELL_GUARDED_BY(poll_mutex_);  // holds the payload of its last event
 
   mutable Mutex session_mutex_;
   std::shared_ptr<ZellSession> session_ ZELL_GUARDED_BY(session_mutex_);

@@ -50,8 +50,7 @@ void set_value(Message::Value& message, const ZellVariant& value) {
 
 }  // namespace
 
-ZellSession::ZellSession(const std::shared_ptr<ZellConnection>& connection,
-                         std::shared_ptr<glue::IPCEndPoint> endpoint)
+ZellSession::ZellSession(const std::shared_ptr<ZellConnection>& connection, std::shared_ptr<glue::IPCEndPoint> endpoint)
     : connection_(connection),
       endpoint_(std::move(endpoint)),
       requested_origin_(connection->coordinate_origin()),
@@ -166,8 +165,8 @@ bool ZellSession::PollEvent(TimePoint deadline) {
   event_.Clear();
   if (image_.IsFinished()) image_.Release();
   send_ping_when_due();
+  if (event_.IsSet()) return true;
   do {
-    if (event_.IsSet()) return true;
     RunNextCall();
     if (event_.IsSet()) return true;
     HandleRecvMessage(queue_.HasReady() ? TimePoint() : deadline);

@@ -60,10 +60,9 @@ class ZellSession {
   uint32_t SaveConfigValue(const std::string& key, const ZellVariant& value);
   void TelemetryProfiling(const ZellTelemetryRecord& record);
 
-  // The server's set of subscriptions becomes that of the device table after this change. Throws eZellResult_NotAvailable
-  // when it can't be sent.
-  void UpdateSubscriptions(const std::string& serial, bool subscribe, bool clear_first)
-      ZELL_EXCLUDES(send_mutex_);
+  // The server's set of subscriptions becomes that of the device table after this change. Throws
+  // eZellResult_NotAvailable when it can't be sent.
+  void UpdateSubscriptions(const std::string& serial, bool subscribe, bool clear_first) ZELL_EXCLUDES(send_mutex_);
   // Throws eZellResult_UnknownDevice.
   void SetPrimaryDevice(const std::string& serial, bool unsubscribe_others);
 

@@ -83,8 +83,8 @@ TEST_F(Exports, RefuseHandlesWithoutAConnection) {
       {"InterpolateFrameEx", [&](Handle h) { return ZellInterpolateFrameEx(h, d, 0, &frame, size); }, kNotConnected},
       {"InterpolateFrameFromTime", [&](Handle h) { return ZellInterpolateFrameFromTime(h, 0, 0, &frame, size); },
        kNotConnected},
-      {"InterpolateFrameFromTimeEx",
-       [&](Handle h) { return ZellInterpolateFrameFromTimeEx(h, d, 0, 0, &frame, size); }, kNotConnected},
+      {"InterpolateFrameFromTimeEx", [&](Handle h) { return ZellInterpolateFrameFromTimeEx(h, d, 0, 0, &frame, size); },
+       kNotConnected},
       {"InterpolateHeadPose", [&](Handle h) { return ZellInterpolateHeadPose(h, 0, &pose); }, eZellResult_Unsupported,
        eZellResult_Unsupported, eZellResult_Unsupported},
       {"InterpolateHeadPoseEx", [&](Handle h) { return ZellInterpolateHeadPoseEx(h, d, 0, &pose); },
@@ -107,7 +107,8 @@ TEST_F(Exports, RefuseHandlesWithoutAConnection) {
   for (const Handle handle : {Handle(), &without_object}) {
     ZellCloseConnection(handle);
     float matrix[16] = {5};
-    for (const auto function : {ZellExtrinsicCameraMatrix, ZellCameraMatrix, ZellScaleOffsetMatrix, ZellDistortionCoeffs})
+    for (const auto function :
+         {ZellExtrinsicCameraMatrix, ZellCameraMatrix, ZellScaleOffsetMatrix, ZellDistortionCoeffs})
       function(handle, eZellCamera_Left, matrix);
     EXPECT_EQ(matrix[0], 5);
     for (const auto function : {ZellPixelToRectilinear, ZellRectilinearToPixel}) {

@@ -59,9 +59,7 @@ class Images : public testing::Test {
     for (size_t i = 0; i < std::min(count, parts.size()); ++i) send_part(parts, i);
     if (count > parts.size()) server.send(4, {});
   }
-  void send_part(const ImageMessageParts& parts, size_t i) {
-    server.send(i + 1 == parts.size() ? 4 : 2, parts[i]);
-  }
+  void send_part(const ImageMessageParts& parts, size_t i) { server.send(i + 1 == parts.size() ? 4 : 2, parts[i]); }
   // The frame id of the next image, and the first pixel of its cameras.
   std::vector<int64_t> next_image() {
     const auto* event = application.wait_for<ZellImageEvent>(eZellEventType_Image);

@@ -17,7 +17,9 @@ TEST(ServerAddress, ComesFromTheFileAndTheApplication) {
   } cases[] = {
       {"", "", {}},
       {"[5]", "no JSON", {}},
-      {R"({"tracking_server_port": "12400", "tracking_server_num_ports": 2.9})", "", {.base_port = 12400, .port_count = 2}},
+      {R"({"tracking_server_port": "12400", "tracking_server_num_ports": 2.9})",
+       "",
+       {.base_port = 12400, .port_count = 2}},
       {R"({"tracking_server_ip": 5})", "{}", {.host = "5"}},
       {R"({"tracking_server_pipe_name": "a"})", "", {.pipe_name = "a", .is_default_pipe = false}},
       {R"({"tracking_server_pipe_name": "a", "tracking_server_ip": "h"})",
@@ -39,8 +41,13 @@ TEST(ServerAddress, KeepsToPortsThatExist) {
   const struct {
     int32_t base, count;
     int64_t first, size;
-  } cases[] = {{12345, 10, 12345, 10}, {65530, 10, 65530, 6}, {70000, 10, 70000, 0}, {-5, 10, 1, 4},
-               {1, INT32_MAX, 1, 65535}, {12345, 0, 12345, 0}, {INT32_MAX, INT32_MAX, INT32_MAX, 0}};
+  } cases[] = {{12345, 10, 12345, 10},
+               {65530, 10, 65530, 6},
+               {70000, 10, 70000, 0},
+               {-5, 10, 1, 4},
+               {1, INT32_MAX, 1, 65535},
+               {12345, 0, 12345, 0},
+               {INT32_MAX, INT32_MAX, INT32_MAX, 0}};
   for (const auto& test : cases) {
     const auto ports = ServerAddress{.base_port = test.base, .port_count = test.count}.Ports();
     EXPECT_EQ(ports.first, test.first) << test.base;

@@ -19,7 +19,8 @@ std::shared_ptr<IPCClient> make_client(const std::shared_ptr<vek::net::AsioConte
                                        const asio::ip::tcp::endpoint& server) {
   return std::make_shared<NetIPCClient>(context, "127.0.0.1", server.port());
 }
-std::shared_ptr<IPCClient> make_client(const std::shared_ptr<vek::net::AsioContext>& context, const std::string& server) {
+std::shared_ptr<IPCClient> make_client(const std::shared_ptr<vek::net::AsioContext>& context,
+                                       const std::string& server) {
   return std::make_shared<LocalIPCClient>(context, server);
 }
 
@@ -141,7 +142,8 @@ class Queue : public testing::Test {
     return messages;
   }
 
-  IPCEndPointImpl endpoint{{}, std::make_shared<vek::net::TCPAsioConnection>(std::make_shared<vek::net::AsioContext>())};
+  IPCEndPointImpl endpoint{{},
+                           std::make_shared<vek::net::TCPAsioConnection>(std::make_shared<vek::net::AsioContext>())};
   uint8_t last = 0;
 };
 
@@ -152,9 +154,12 @@ TEST_F(Queue, DropsImagesThatStandBeforeAFreshMessage) {
   } cases[] = {
       {{2, 4, 1}, {3}},
       {{2, 4, 2, 4}, {}},
-      {{4, 1}, {1, 2}},        // a single part stays
-      {{2, 2, 1}, {1, 2, 3}},  // as does an image that still arrives
-      {{1, 2, 4}, {1, 2, 3}},  // and what is behind the message
+      // A single part stays,
+      {{4, 1}, {1, 2}},
+      // as does an image that still arrives,
+      {{2, 2, 1}, {1, 2, 3}},
+      // and what is behind the message.
+      {{1, 2, 4}, {1, 2, 3}},
   };
   for (const auto& test : cases) {
     last = 0;
