@@ -182,8 +182,8 @@ void NetworkLayer::process(const ClientImageEvent& event) {
   for (const uint32_t id : event.client_ids) {
     for_client(id, [&](ClientConnection& client) { client.on_image(parts_for(client)); });
   }
-  images_.count(event.event.timestamp);
   if (event.event.dark_frame) ++total_dark_frames_;
+  images_.count(event.event.timestamp);
 }
 
 void NetworkLayer::process(const ClientPolicyFlags& event) {

@@ -310,9 +310,11 @@ bool AsioConnection::enqueue(const LinkPointer& link, OutgoingFrame frame) {
 
 std::shared_future<bool> AsioConnection::enqueue_awaited(const LinkPointer& link, const FrameHeader& header,
                                                          const DataView& payload) {
-  OutgoingFrame frame{.bytes = buffers_->makeFrameBuffer(header, {}), .borrowed = payload};
-  std::shared_future<bool> written = frame.outcome.emplace().get_future().share();
-  return enqueue(link, std::move(frame)) ? written : std::shared_future<bool>();
+  std::promise<bool> outcome;
+  std::shared_future<bool> written = outcome.get_future().share();
+  const bool queued = enqueue(
+      link, {.bytes = buffers_->makeFrameBuffer(header, {}), .borrowed = payload, .outcome = std::move(outcome)});
+  return queued ? written : std::shared_future<bool>();
 }
 
 bool AsioConnection::implSend(const FrameHeader& header, const DataView& payload) {

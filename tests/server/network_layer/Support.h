@@ -18,6 +18,9 @@ using vek::net::eventually;
 using vek::net::Log;
 using namespace std::chrono_literals;
 
+// Added to the time of an event that has to outlive a busy machine.
+constexpr int64_t kNeverStale = 600'000'000'000;
+
 inline std::shared_ptr<const Calibration> example_calibration() {
   kr::KbRad4::Camera left{.fx = 200, .fy = 200, .cx = 320, .cy = 240, .width = 640, .height = 480};
   kr::KbRad4::Camera right = left;

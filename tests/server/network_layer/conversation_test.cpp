@@ -12,19 +12,22 @@ using Message::RequestTypeScope;
 using testing::ElementsAre;
 
 struct ConversationTest : NetworkLayerTest {
+  ConversationTest() {
+    layer.on_subscription = [this](uint32_t client) {
+      send<ClientTrackingEvent>({client}, example_frame());
+      send<ClientImageEvent>({client}, example_image());
+    };
+  }
   template <class Event, class Payload>
   void send(std::vector<uint32_t> clients, Payload payload) {
     const auto event = event_for<Event>(std::move(clients));
+    if constexpr (requires { payload.timestamp; }) payload.timestamp += kNeverStale;
     event->event = std::move(payload);
     layer.out.push(event);
   }
 };
 
 TEST_F(ConversationTest, AnIndependentApplicationGetsAllItAsksFor) {
-  layer.on_subscription = [this](uint32_t client) {
-    send<ClientTrackingEvent>({client}, example_frame());
-    send<ClientImageEvent>({client}, example_image());
-  };
   const std::string command = "PYTHONDONTWRITEBYTECODE=1 python3 " ZELL_TEST_FOLDER "/independent_client.py " +
                               std::to_string(address().port());
   EXPECT_EQ(std::system(command.c_str()), 0);

@@ -60,16 +60,17 @@ TEST_F(NetworkLayerTest, CountsEventsAndNotMessages) {
   Peer first(address()), second(address());
   first.authenticate();
   second.authenticate();
+  const int64_t now = SteadyNanoseconds();
   for (int64_t i = 1; i <= 3; ++i) {
     const auto event = event_for<ClientImageEvent>({1, 2});
     event->event = example_image();
-    event->event.timestamp = SteadyNanoseconds() + i * 100'000'000;
+    event->event.timestamp = now + kNeverStale + i * 100'000'000;
     event->event.dark_frame = i == 2;
     layer.out.push(event);
   }
   EXPECT_TRUE(eventually([&] { return value("NetworkLayer::total_image_events") == before + 3; }));
   EXPECT_EQ(value("NetworkLayer::total_dark_frames"), dark_before + 1);
-  EXPECT_THAT(value("NetworkLayer::image_events_per_second"), testing::AnyOf(9u, 10u));
+  EXPECT_EQ(value("NetworkLayer::image_events_per_second"), 10u);
 }
 
 TEST_F(NetworkLayerTest, ReportsWhenItCannotGoOn) {
