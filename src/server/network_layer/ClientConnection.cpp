@@ -1,10 +1,11 @@
 #include "server/network_layer/ClientConnection.h"
 
-#include <algorithm>
+#include <array>
 
 #include "foundation/log/Logger.h"
 #include "foundation/system/Clock.h"
 #include "server/network_layer/EventMessages.h"
+#include "wire/protocol/FrameTypes.h"
 
 using namespace zell::Message;
 
@@ -169,7 +170,7 @@ void ClientConnection::handleClassifierThresholdsRequest(const Message::Classifi
 // --- Sending
 
 bool ClientConnection::sendMessage(const SharedData& envelope) {
-  return outbox_.send(EnvelopeFrame, envelope);
+  return outbox_.send(std::array{vek::net::SharedFrame{EnvelopeFrame, envelope}});
 }
 
 void ClientConnection::on_event(const SharedData& envelope) {
@@ -199,12 +200,12 @@ void ClientConnection::on_device_list(const std::vector<DeviceInfo>& devices) {
   if (!sendMessage(Serialize(message))) ZELL_LOG(server, error, "Failed to send message to tcp client.");
 }
 
-// The client knows a finished image by the empty frame behind it.
 bool ClientConnection::sendFlatBuffersMessage(const ImageMessageParts& parts) {
-  const SharedData& last = parts.back();
-  return std::all_of(parts.begin(), parts.end() - 1,
-                     [this](const SharedData& part) { return outbox_.send(ImagePartFrame, part); }) &&
-         outbox_.send(LastImagePartFrame, last) && outbox_.send(LastImagePartFrame, {});
+  std::vector<vek::net::SharedFrame> frames;
+  for (const SharedData& part : parts) frames.push_back({ImagePartFrame, part});
+  frames.back().type = LastImagePartFrame;
+  frames.push_back({LastImagePartFrame, {}});
+  return outbox_.send(frames);
 }
 
 }  // namespace zell

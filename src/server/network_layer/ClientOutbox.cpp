@@ -8,10 +8,10 @@ bool ClientOutbox::is_behind() {
   return check_progress() > kBehind;
 }
 
-bool ClientOutbox::send(FrameType type, const vek::net::SharedData& payload) {
+bool ClientOutbox::send(std::span<const vek::net::SharedFrame> frames) {
   check_progress();
-  if (!connection_->sendShared(type, payload)) return false;
-  handed_over_ += vek::net::FrameHeader::kSize + payload.size;
+  if (!connection_->sendShared(frames)) return false;
+  for (const auto& frame : frames) handed_over_ += vek::net::FrameHeader::kSize + frame.payload.size;
   return true;
 }
 

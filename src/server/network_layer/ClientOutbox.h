@@ -4,9 +4,9 @@
 #include <chrono>
 #include <cstdint>
 #include <memory>
+#include <span>
 
 #include "wire/net/Connection.h"
-#include "wire/protocol/FrameTypes.h"
 
 namespace zell {
 
@@ -19,7 +19,7 @@ class ClientOutbox {
   // While the client is behind, it is better off without what is only of use now.
   bool is_behind();
   // False when the client is gone, or has just been given up.
-  bool send(FrameType type, const vek::net::SharedData& payload);
+  bool send(std::span<const vek::net::SharedFrame> frames);
 
  private:
   using Clock = std::chrono::steady_clock;

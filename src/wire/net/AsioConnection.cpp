@@ -14,9 +14,10 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr size_t kBytesPerCall = 65536;
-constexpr int kFramesPerTurn = 64;  // then the other connections get their turn
-constexpr int kWritesPerTurn = 16;
+constexpr size_t kBytesPerRead = 1 << 16;
+constexpr size_t kBytesPerWrite = 1 << 18;  // an image is mostly written in one or two calls
+constexpr int kFramesPerTurn = 64;          // then the other connections get their turn
+constexpr int kWritesPerTurn = 4;
 constexpr size_t kMaximumReplyBytes = 1 << 20;  // unread replies; beyond them no more requests are answered
 constexpr auto kLongestTimeout = 24h * 365;
 
@@ -38,7 +39,7 @@ struct AsioConnection::Link {
   Progress write_some() ZELL_EXCLUDES(writing) {
     const zell::MutexLock turn(writing);
     for (int i = 0; i < kWritesPerTurn; ++i) {
-      auto& pieces = outgoing.gather(kBytesPerCall);
+      auto& pieces = outgoing.gather(kBytesPerWrite);
       if (pieces.empty()) return Progress::kAllWritten;
       msghdr message{};
       message.msg_iov = pieces.data();
@@ -249,7 +250,7 @@ void AsioConnection::read(const LinkPointer& link) {
   try {
     const auto space = link->incoming.space();
     link->socket.async_read_some(
-        asio::buffer(space.data(), std::min(space.size(), kBytesPerCall)),
+        asio::buffer(space.data(), std::min(space.size(), kBytesPerRead)),
         [self = self(), link](const std::error_code& error, size_t bytes) { self->bytes_read(link, error, bytes); });
   } catch (const std::bad_alloc&) {
     disconnect(link);
@@ -295,17 +296,18 @@ AsioConnection::Delivery AsioConnection::hand_out_frames(const LinkPointer& link
 bool AsioConnection::enqueue(const LinkPointer& link, OutgoingFrame frame) {
   const auto added = link->outgoing.push(std::move(frame));
   if (added == WriteQueue::Added::kRefused) return false;
-  if (context_->isIoThread()) {
-    write(link);
-    return true;
-  }
+  write_added(link, added == WriteQueue::Added::kFirst);
+  return true;
+}
+
+void AsioConnection::write_added(const LinkPointer& link, bool first) {
+  if (context_->isIoThread()) return write(link);
   // Whoever writes the frames before it writes a later one too.
-  if (added == WriteQueue::Added::kBehindOthers) return true;
+  if (!first) return;
   // Mostly the socket has room: then nobody needs to be woken.
   const bool done =
       link->is_established() && link->write_some() == Link::Progress::kAllWritten && !link->holds_requests;
   if (!done) post([self = self(), link] { self->write(link); });
-  return true;
 }
 
 std::shared_future<bool> AsioConnection::enqueue_awaited(const LinkPointer& link, const FrameHeader& header,
@@ -323,10 +325,19 @@ bool AsioConnection::implSend(const FrameHeader& header, const DataView& payload
   return enqueue(link, {.bytes = buffers_->makeFrameBuffer(header, payload), .reply = header.isReply()});
 }
 
-bool AsioConnection::implSendShared(const FrameHeader& header, const SharedData& payload) {
+bool AsioConnection::implSendShared(std::span<const SharedFrame> frames) {
   const LinkPointer link = current_link();
   if (!link || link->has_ended()) return false;
-  return enqueue(link, {.bytes = buffers_->makeFrameBuffer(header, {}), .borrowed = payload, .owner = payload.bytes});
+  bool first = false;  // the ones before may have been written meanwhile
+  for (const auto& [type, payload] : frames) {
+    const FrameHeader header{.type = type, .length = static_cast<uint32_t>(payload.size)};
+    const auto added = link->outgoing.push(
+        {.bytes = buffers_->makeFrameBuffer(header, {}), .borrowed = payload, .owner = payload.bytes});
+    if (added == WriteQueue::Added::kRefused) return false;
+    first |= added == WriteQueue::Added::kFirst;
+  }
+  write_added(link, first);
+  return true;
 }
 
 size_t AsioConnection::unsentBytes() const {

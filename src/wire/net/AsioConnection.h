@@ -43,7 +43,7 @@ class AsioConnection : public Connection {
   int descriptor();            // of the socket, -1 when there is none
 
   bool implSend(const FrameHeader& header, const DataView& payload) override;
-  bool implSendShared(const FrameHeader& header, const SharedData& payload) override;
+  bool implSendShared(std::span<const SharedFrame> frames) override;
   bool implSendBlocking(const FrameHeader& header, const DataView& payload) override;
   bool implSendTimed(const FrameHeader& header, const DataView& payload, int64_t timeout_ms) override;
   void post(std::function<void()> task) override;
@@ -59,6 +59,7 @@ class AsioConnection : public Connection {
   LinkPointer current_link() const;
   void set_link(LinkPointer link);
   bool enqueue(const LinkPointer& link, OutgoingFrame frame);
+  void write_added(const LinkPointer& link, bool first);
   std::shared_future<bool> enqueue_awaited(const LinkPointer& link, const FrameHeader& header, const DataView& payload);
 
   // On the I/O thread.

@@ -141,8 +141,8 @@ bool Connection::send(uint16_t type, const DataView& payload, uint8_t id) {
   return fits(payload) && implSend(header_for(type, id, payload), payload);
 }
 
-bool Connection::sendShared(uint16_t type, const SharedData& payload) {
-  return fits(payload) && implSendShared(header_for(type, 0, payload), payload);
+bool Connection::sendShared(std::span<const SharedFrame> frames) {
+  return std::ranges::all_of(frames, fits, &SharedFrame::payload) && implSendShared(frames);
 }
 
 bool Connection::sendBlocking(uint16_t type, const DataView& payload, uint8_t id) {

@@ -6,6 +6,7 @@
 #include <functional>
 #include <future>
 #include <memory>
+#include <span>
 #include <string>
 #include <unordered_map>
 
@@ -59,8 +60,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   // All sends answer false when not connected and for a payload above FrameHeader::kMaximumPayload.
   bool send(uint16_t type, const DataView& payload, uint8_t id = 0);  // queues the frame
-  // As send, without copying the payload: it is kept alive until it is written.
-  bool sendShared(uint16_t type, const SharedData& payload);
+  // As send, without copying the payloads: they are kept alive until they are written. What is given together is
+  // written together.
+  bool sendShared(std::span<const SharedFrame> frames);
   // True once the frame is written whole. On the I/O thread it holds up every connection there until the peer reads.
   bool sendBlocking(uint16_t type, const DataView& payload, uint8_t id = 0);
   // As sendBlocking, but closes the connection when the frame is not written in time. Throws on the I/O thread.
@@ -82,7 +84,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   // The transport's part.
   virtual bool implSend(const FrameHeader& header, const DataView& payload) = 0;
-  virtual bool implSendShared(const FrameHeader& header, const SharedData& payload) = 0;
+  virtual bool implSendShared(std::span<const SharedFrame> frames) = 0;
   virtual bool implSendBlocking(const FrameHeader& header, const DataView& payload) = 0;
   virtual bool implSendTimed(const FrameHeader& header, const DataView& payload, int64_t timeout_ms) = 0;
   virtual void post(std::function<void()> task) = 0;  // queues it on the I/O thread

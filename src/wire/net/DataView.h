@@ -30,6 +30,11 @@ struct SharedData {
   operator DataView() const { return {bytes.get(), size}; }
 };
 
+struct SharedFrame {
+  uint16_t type = 0;
+  SharedData payload;
+};
+
 // The bytes of `data`, which `owner` keeps alive.
 template <class Owner>
 SharedData share(std::shared_ptr<Owner> owner, const DataView& data) {

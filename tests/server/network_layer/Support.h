@@ -11,6 +11,7 @@
 #include "server/network_layer/NetworkLayer.h"
 #include "tests/server/ClientLayerStub.h"
 #include "tests/wire/net/Support.h"
+#include "wire/protocol/FrameTypes.h"
 
 namespace zell {
 

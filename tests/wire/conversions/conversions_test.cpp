@@ -80,9 +80,10 @@ TEST(TrackingFrames, ComeBackAsTheyWereSent) {
   ZellTrackingEvent received{&statistics, 0, 0, 0, 2, room, 0};
   message.mutable_profiling()->set_value_2(3);
   TrackingEvent_FromPB(message, received, true);
-  EXPECT_EQ(received.frame_id, sent.frame_id);
-  EXPECT_EQ(received.timestamp, sent.timestamp);
-  EXPECT_EQ(received.tracking_frame_id, sent.tracking_frame_id);
+  // As values: the fields may lie where no reference can point.
+  EXPECT_EQ(+received.frame_id, +sent.frame_id);
+  EXPECT_EQ(+received.timestamp, +sent.timestamp);
+  EXPECT_EQ(+received.tracking_frame_id, +sent.tracking_frame_id);
   EXPECT_EQ(received.frame_rate, sent.frame_rate);
   EXPECT_EQ(statistics.values[1], 3);
   for (int i = 0; i < 2; ++i) {
@@ -90,7 +91,7 @@ TEST(TrackingFrames, ComeBackAsTheyWereSent) {
     EXPECT_EQ(room[i].flags, 5u);
     EXPECT_EQ(room[i].type, hands[i].type);
     EXPECT_EQ(room[i].confidence, hands[i].confidence);
-    EXPECT_EQ(room[i].tracked_time, 1'500'000u);
+    EXPECT_EQ(+room[i].tracked_time, 1'500'000u);
     EXPECT_THAT(floats_of(room[i]), testing::Pointwise(testing::FloatNear(1e-5f), floats_of(hands[i])));
   }
 

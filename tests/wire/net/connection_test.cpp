@@ -115,7 +115,7 @@ TYPED_TEST(ConnectionTest, SharedPayloadsLiveUntilTheyAreWritten) {
     const auto server_side = this->host.client(reads ? 0 : 1);
     auto payload = std::make_shared<const DataBuffer>(32 << 20, 'x');
     const std::weak_ptr<const DataBuffer> watched = payload;
-    EXPECT_TRUE(server_side->sendShared(2, share(payload, *payload)));
+    EXPECT_TRUE(server_side->sendShared(std::array{SharedFrame{2, share(payload, *payload)}, SharedFrame{3, {}}}));
     payload.reset();
     EXPECT_FALSE(watched.expired());
     EXPECT_GT(server_side->unsentBytes(), 0u);
@@ -123,6 +123,8 @@ TYPED_TEST(ConnectionTest, SharedPayloadsLiveUntilTheyAreWritten) {
       DataBuffer frame(8 + (32 << 20));
       asio::read(peer, asio::buffer(frame));
       EXPECT_EQ(frame.back(), 'x');
+      asio::read(peer, asio::buffer(frame.data(), 8));
+      EXPECT_EQ(frame[1], 3);
     } else {
       server_side->close();
     }

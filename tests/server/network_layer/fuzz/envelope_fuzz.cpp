@@ -3,6 +3,7 @@
 
 #include "server/network_layer/ClientConnection.h"
 #include "tests/server/ClientLayerStub.h"
+#include "wire/protocol/FrameTypes.h"
 
 namespace {
 
@@ -18,8 +19,9 @@ class CheckingConnection : public Connection {
 
  protected:
   bool implSend(const FrameHeader&, const DataView&) override { return false; }
-  bool implSendShared(const FrameHeader&, const SharedData& payload) override {
+  bool implSendShared(std::span<const SharedFrame> frames) override {
     zell::Message::Message message;
+    const SharedData& payload = frames.front().payload;
     if (!message.ParseFromArray(payload.bytes.get(), static_cast<int>(payload.size))) std::abort();
     return true;
   }
