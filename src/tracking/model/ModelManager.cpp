@@ -5,7 +5,7 @@
 
 #include <algorithm>
 #include <exception>
-#include <string_view>
+#include <string>
 #include <utility>
 
 #include "foundation/log/Logger.h"
@@ -27,45 +27,38 @@ void log_model_archive(const ModelArchive& archive) {
   }
 }
 
-bool fits_device(const Model& model, const ModelRequirements& required) {
+// These say why a model is left out, and nothing when it isn't.
+std::string misfit(const Model& model, const ModelRequirements& required) {
   const std::string name = model.GetName();
-  if (required.match_device && name.find(required.device_name) == std::string::npos) {
-    ZELL_LOG(console, info, "Model {} is not compatible with {} device", name, required.device_name);
-    return false;
-  }
-  if (required.calibration_format && *required.calibration_format != model.GetCalibrationFormat()) {
-    ZELL_LOG(console, info, "Model {} does not support calibration {}", name, *required.calibration_format);
-    return false;
-  }
-  if (required.camera_count && *required.camera_count != model.GetCameraCount()) {
-    ZELL_LOG(console, info, "Model {} does not support camera_count {} (it expects {})", name, *required.camera_count,
-             model.GetCameraCount());
-    return false;
-  }
-  return true;
+  if (required.match_device && name.find(required.device_name) == std::string::npos)
+    return fmt::format("Model {} is not compatible with {} device", name, required.device_name);
+  if (required.calibration_format && *required.calibration_format != model.GetCalibrationFormat())
+    return fmt::format("Model {} does not support calibration {}", name, *required.calibration_format);
+  if (required.camera_count && *required.camera_count != model.GetCameraCount())
+    return fmt::format("Model {} does not support camera_count {} (it expects {})", name, *required.camera_count,
+                       model.GetCameraCount());
+  return {};
 }
 
-bool runs_on(const Platform& platform, const ModelStage& stage, const std::string& archive) {
-  if (!stage.MatchesOs(platform.os)) {
-    ZELL_LOG(console, info, "Archive {} does not support os {} or os_api_ver {}", archive, platform.os,
-             platform.os_api_version);
-    return false;
-  }
-  std::vector<std::string> missing;
-  if (!stage.MatchesArch(platform.arch, platform.extensions, &missing)) {
-    for (std::string& extension : missing) extension = '"' + extension + '"';
-    ZELL_LOG(console, info,
-             "Archive {} does not support arch {} - you are missing hardware support for the following extensions: "
-             "{{{}}}",
-             archive, platform.arch, fmt::join(missing, ", "));
-    return false;
-  }
+std::string misfit(const Model& model, const Platform& platform) {
+  const std::string archive = model.GetArchiveName();
   const auto& engines = platform.engines;
-  if (std::find(engines.begin(), engines.end(), stage.GetEngineName()) == engines.end()) {
-    ZELL_LOG(console, info, "Engine stage {} in archive {}", stage.GetEngineName(), archive);
-    return false;
+  for (const ModelStage& stage : model.GetStages()) {
+    if (!stage.MatchesOs(platform.os))
+      return fmt::format("Archive {} does not support os {} or os_api_ver {}", archive, platform.os,
+                         platform.os_api_version);
+    std::vector<std::string> missing;
+    if (!stage.MatchesArch(platform.arch, platform.extensions, &missing)) {
+      for (std::string& extension : missing) extension = '"' + extension + '"';
+      return fmt::format(
+          "Archive {} does not support arch {} - you are missing hardware support for the following extensions: "
+          "{{{}}}",
+          archive, platform.arch, fmt::join(missing, ", "));
+    }
+    if (std::find(engines.begin(), engines.end(), stage.GetEngineName()) == engines.end())
+      return fmt::format("Engine stage {} in archive {}", stage.GetEngineName(), archive);
   }
-  return true;
+  return {};
 }
 
 }  // namespace
@@ -101,13 +94,16 @@ std::vector<Model> ModelManager::getPlatformModels(const ModelRequirements& requ
   std::vector<Model> viable, of_other_modes;
   for (const ModelArchive& archive : archives_) {
     for (const Model& model : archive.GetModels()) {
-      if (!fits_device(model, requirements)) continue;
-      for (const std::string& feature : model.GetFeatures())
-        ZELL_LOG(console, info, "Model {} contains feature: {}", model.GetName(), feature);
-      const auto& stages = model.GetStages();
-      if (!std::all_of(stages.begin(), stages.end(),
-                       [&](const ModelStage& stage) { return runs_on(platform_, stage, archive.GetName()); }))
+      std::string reason = misfit(model, requirements);
+      if (reason.empty()) {
+        for (const std::string& feature : model.GetFeatures())
+          ZELL_LOG(console, info, "Model {} contains feature: {}", model.GetName(), feature);
+        reason = misfit(model, platform_);
+      }
+      if (!reason.empty()) {
+        ZELL_LOG(console, info, "{}", reason);
         continue;
+      }
       if (mode && !archive.GetTrackingModes().Intersects(*mode)) {
         ZELL_LOG(console, debug, "Archive {} does not support tracking mode {}", archive.GetName(), to_string(mode));
         of_other_modes.push_back(model);
