@@ -1,5 +1,8 @@
 #include "tracking/hand_tracker/FrameProcessor.h"
 
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cmath>
@@ -86,6 +89,7 @@ FrameProcessor::Result FrameProcessor::run(IEvaluator& evaluator, const FrameInp
     if (state.tracked) snapshots.emplace_back(state);
   }
   build_output(input.info, input.frame_rate, snapshots, result.hands);
+  if (!snapshots.empty()) ZELL_LOG(console, trace, "PALM: {}", fmt::join(snapshots[0].hand.translation, ", "));
   if (output.gestures) add_gestures(*output.gestures, result.hands);
   return result;
 }
@@ -102,7 +106,7 @@ void FrameProcessor::process_output_hand_3d(ImageHandStateV5& state, int64_t tim
   const Side& side = is_left ? left_ : right_;
   if (hand.score > 0) {
     if (!state.tracked) {
-      ZELL_LOG(console, debug, "Process hand {} hand tracked state {}", side.name, hand.score);
+      ZELL_LOG(console, debug, "Process hand {:<5} hand tracked state {}", side.name, hand.score);
       state.start_track(++last_hand_id_, time);
       side.created = static_cast<uint64_t>(time);
     }

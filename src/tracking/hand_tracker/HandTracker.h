@@ -29,8 +29,9 @@ class HandTracker {
 
   virtual ~HandTracker() = default;
 
-  // One result for each evaluator that ran. Empty without an evaluator, for a dark frame, and when a new evaluator was
-  // tried that does not see enough yet. Failures of an evaluator come through.
+  // One result for each evaluator that ran. Empty without an evaluator, for a dark frame, for as many frames as the
+  // evaluator can't work on, and when a new evaluator was tried that does not see enough yet. Failures of an evaluator
+  // come through.
   virtual std::vector<kr::TrackingHands> process(const FrameInfo& info, const Frames& frames,
                                                  const std::shared_ptr<const Calibration>& calibration) = 0;
   // Turns and masks the frame in place. Every frame goes through it before `process`.
