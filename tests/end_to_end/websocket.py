@@ -23,7 +23,11 @@ class Websocket:
         head = struct.pack(">BB", 0x81, 0x80 | len(data)) if len(data) < 126 else struct.pack(">BBH", 0x81, 0xFE, len(data))
         self.stream.write(head + bytes(4) + data)
         self.stream.flush()
-        length = self.stream.read(2)[1]
-        if length == 126:
-            (length,) = struct.unpack(">H", self.stream.read(2))
-        return self.stream.read(length).decode()
+        text_frame = 0x81  # binary ones show every peer the tracked hands
+        while True:
+            kind, length = self.stream.read(2)
+            if length == 126:
+                (length,) = struct.unpack(">H", self.stream.read(2))
+            payload = self.stream.read(length)
+            if kind == text_frame:
+                return payload.decode()

@@ -67,9 +67,7 @@ class Zelld:
         return self
 
     def __exit__(self, *_):
-        if self.process.poll() is None:
-            self.process.kill()
-            self.process.wait()
+        self.kill()
         shutil.rmtree(self.directory, ignore_errors=True)
 
     def log(self):
@@ -89,6 +87,10 @@ class Zelld:
     def wait(self):
         """The exit status once the process has ended by itself."""
         return self.process.wait(PATIENCE)
+
+    def kill(self):
+        self.process.kill()  # does nothing to a process that was waited for
+        self.process.wait()
 
     def stop(self, number=signal.SIGTERM):
         self.process.send_signal(number)
