@@ -39,14 +39,9 @@ void TrackingRunner::AuxiliaryLoop::fetch_imu_calibration() try {
 void TrackingRunner::AuxiliaryLoop::run_turn() {
   serve_settings();
   report_temperature();
-  if (runner_.state_ == State::Idle) {
-    std::this_thread::sleep_for(milliseconds(50));
-    last_imu_time_ = Clock::now();
-  } else if (imu_open_) {
-    read_imu();
-  } else {
-    std::this_thread::sleep_for(milliseconds(5));
-  }
+  if (imu_open_ && runner_.state_ != State::Idle) return read_imu();
+  runner_.camera_settings_.wait_for_request(milliseconds(50));
+  last_imu_time_ = Clock::now();
 }
 
 void TrackingRunner::AuxiliaryLoop::serve_settings() {

@@ -9,11 +9,17 @@ CameraSettings::Values CameraSettings::values() const {
   return values_;
 }
 
+void CameraSettings::wait_for_request(std::chrono::milliseconds timeout) {
+  MutexLock lock(mutex_);
+  requested_.wait_for(lock, timeout, [this]() ZELL_REQUIRES(mutex_) { return has_requests_; });
+}
+
 std::optional<double> CameraSettings::apply_requests(CaptureDevice& device) {
   Requests requests;
   {
     const MutexLock lock(mutex_);
     std::swap(requests, requests_);
+    has_requests_ = false;
   }
   if (requests.exposure_adjustment) device.adjust_illumination(*requests.exposure_adjustment);
   if (requests.gain) device.set_gain(*requests.gain);
