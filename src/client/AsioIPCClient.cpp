@@ -31,14 +31,13 @@ struct AsioIPCClient::Link {
 };
 
 bool AsioIPCClient::connect() {
-  std::shared_ptr<Link> fresh;
-  if (!link_) fresh = std::make_shared<Link>(*context_, makeTarget(context_), weak_from_this());
+  if (connected_) return true;
+  close();  // what a lost connection has received must not reach the session of the next one
+  const auto fresh = std::make_shared<Link>(*context_, makeTarget(context_), weak_from_this());
   return context_->run([&] {
-    if (fresh) {
-      link_ = fresh;
-      link_->endpoint->observe();
-      link_->target.connection->addConnectStatusListener(this);
-    }
+    link_ = fresh;
+    link_->endpoint->observe();
+    link_->target.connection->addConnectStatusListener(this);
     link_->target.start();
     return connected_ = link_->target.connection->isConnected();
   });

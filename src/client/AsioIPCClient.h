@@ -9,9 +9,9 @@
 
 namespace zell::glue {
 
-// Each connect() after a close() makes a new link: a socket connection and an endpoint. On the I/O thread the link
-// repeats failed attempts and hands the endpoint of an established connection to the connect callback. A lost
-// connection is left to the session to report.
+// Each connect() after a close() or a lost connection makes a new link: a socket connection and an endpoint. On the I/O
+// thread the link repeats failed attempts and hands the endpoint of an established connection to the connect callback.
+// A lost connection is left to the session to report.
 //
 // All transports of an application's connection share one I/O thread: ten threads that wake 200 times a second each
 // would cost a computer without a server more than the attempts themselves.

@@ -83,6 +83,12 @@ void ZellConnection::add_net_clients() {
 
 void ZellConnection::add_candidate(int port, std::shared_ptr<glue::IPCClient> transport) {
   const auto candidate = std::make_shared<Candidate>();
+  transport->setConnectCallback(
+      [self = weak_from_this(), weak = std::weak_ptr(candidate)](std::shared_ptr<glue::IPCEndPoint> endpoint) {
+        const auto connection = self.lock();
+        const auto candidate = weak.lock();
+        if (connection && candidate) connection->begin_session(*candidate, std::move(endpoint));
+      });
   candidate->transport = std::move(transport);
   candidates_[port] = candidate;
 }
@@ -187,41 +193,38 @@ bool ZellConnection::poll_candidates(TimePoint start, std::chrono::milliseconds 
 
 std::shared_ptr<ZellSession> ZellConnection::poll_candidate(int port, TimePoint deadline) {
   const auto found = candidates_.find(port);
-  if (found == candidates_.end() || !try_connect(port, found->second)) return nullptr;
+  if (found == candidates_.end()) return nullptr;
+  Candidate& candidate = *found->second;
   std::shared_ptr<ZellSession> session;
   {
-    const MutexLock lock(found->second->mutex);
-    session = found->second->session;
+    const MutexLock lock(candidate.mutex);
+    session = candidate.session;
   }
-  if (!session) return nullptr;
+  if (!session) {
+    try_connect(port, candidate);
+    return nullptr;
+  }
   try {
     session->PollEvent(deadline);  // reads the server's welcome
-    if (session->IsDisconnected()) {
-      const MutexLock lock(found->second->mutex);
-      if (found->second->session == session) found->second->session.reset();
-    }
   } catch (const api_exception&) {
     if (session->IsRefused()) {
       refused_session_ = session;
-      found->second->next_attempt = std::chrono::steady_clock::now() + kPauseAfterRefusal;
+      candidate.next_attempt = std::chrono::steady_clock::now() + kPauseAfterRefusal;
     }
     throw;
+  }
+  if (session->IsDisconnected()) {
+    const MutexLock lock(candidate.mutex);
+    candidate.session.reset();  // the next look connects anew
   }
   return session;
 }
 
-bool ZellConnection::try_connect(int port, const std::shared_ptr<Candidate>& candidate) {
-  if (candidate->transport->isConnected()) return true;
-  if (std::chrono::steady_clock::now() < candidate->next_attempt) return false;
+void ZellConnection::try_connect(int port, const Candidate& candidate) {
+  if (candidate.transport->isConnected() || std::chrono::steady_clock::now() < candidate.next_attempt) return;
   ZELL_LOG(console, debug, "Trying to connect to port {}", port);
-  candidate->transport->setConnectCallback(
-      [self = weak_from_this(), weak = std::weak_ptr(candidate)](std::shared_ptr<glue::IPCEndPoint> endpoint) {
-        const auto connection = self.lock();
-        const auto candidate = weak.lock();
-        if (connection && candidate) connection->begin_session(*candidate, std::move(endpoint));
-      });
   io_->start();  // with the first
-  return candidate->transport->connect();
+  candidate.transport->connect();
 }
 
 void ZellConnection::begin_session(Candidate& candidate, std::shared_ptr<glue::IPCEndPoint> endpoint) {

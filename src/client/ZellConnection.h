@@ -77,7 +77,7 @@ class ZellConnection : public std::enable_shared_from_this<ZellConnection> {
   bool poll_candidates(TimePoint start, std::chrono::milliseconds timeout, ZellConnectionMessage& message)
       ZELL_REQUIRES(poll_mutex_);
   std::shared_ptr<ZellSession> poll_candidate(int port, TimePoint deadline) ZELL_REQUIRES(poll_mutex_);
-  bool try_connect(int port, const std::shared_ptr<Candidate>& candidate) ZELL_REQUIRES(poll_mutex_);
+  void try_connect(int port, const Candidate& candidate) ZELL_REQUIRES(poll_mutex_);
   uint64_t count_sessions() const ZELL_EXCLUDES(session_mutex_);
   void wait_for_session(uint64_t known_sessions, TimePoint deadline) ZELL_EXCLUDES(session_mutex_);
   void establish(int port, const std::shared_ptr<ZellSession>& session) ZELL_REQUIRES(poll_mutex_);

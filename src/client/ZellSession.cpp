@@ -150,7 +150,7 @@ void ZellSession::send_ping_when_due() {
     message.mutable_request()->mutable_ping()->set_client_time(ZellClockNow());
     WriteMessage(message);
   } catch (const api_exception&) {
-    lose_connection();
+    // Reported as for every request, behind what had arrived before.
   }
 }
 
@@ -165,7 +165,6 @@ bool ZellSession::PollEvent(TimePoint deadline) {
   event_.Clear();
   if (image_.IsFinished()) image_.Release();
   send_ping_when_due();
-  if (event_.IsSet()) return true;
   do {
     RunNextCall();
     if (event_.IsSet()) return true;

@@ -106,6 +106,7 @@ TYPED_TEST(TransportTest, ConnectsAnewAfterTheConnectionWasLostOrClosed) {
 
   const auto second = this->connected(*client);
   EXPECT_FALSE(second->isDisconnected());
+  EXPECT_TRUE(first->isDisconnected()) << "what it had received is no message of the new connection";
   EXPECT_TRUE(second->close()) << "closes the client";
   const auto third = this->connected(*client);
   EXPECT_FALSE(third->isDisconnected());
