@@ -28,7 +28,8 @@ struct ConversationTest : NetworkLayerTest {
 };
 
 TEST_F(ConversationTest, AnIndependentApplicationGetsAllItAsksFor) {
-  const std::string command = "PYTHONDONTWRITEBYTECODE=1 python3 " ZELL_TEST_FOLDER "/independent_client.py " +
+  const std::string command = "PYTHONDONTWRITEBYTECODE=1 PYTHONPATH=" ZELL_TESTS " python3 " ZELL_TESTS
+                              "/server/network_layer/independent_client.py " +
                               std::to_string(address().port());
   EXPECT_EQ(std::system(command.c_str()), 0);
   EXPECT_THAT(layer.log.wait(9),

@@ -1,4 +1,5 @@
 """An application written from the description of the bytes alone: no protobuf, no FlatBuffers, no code of the server."""
+import collections
 import json
 import socket
 import struct
@@ -115,6 +116,11 @@ class Application:
     def __init__(self, port):
         self.socket = socket.create_connection(("127.0.0.1", port), timeout=60)
         self.stream = self.socket.makefile("rb")
+        self.seen = collections.Counter()  # messages by type; "image" for a whole image
+
+    def close(self):
+        self.stream.close()
+        self.socket.close()
 
     def request(self, kind, *fields, serial=None):
         envelope = [(1, self.REQUEST), (2, encode((1, kind), *fields))]
@@ -128,8 +134,8 @@ class Application:
         assert (version, identifier) == (1, 0)
         return kind, self.stream.read(size)
 
-    def next(self, *wanted):
-        """The next message; it must be of one of the given types. Images come as their parts."""
+    def next(self):
+        """The next message, as its request, response or event. Images come as the list of their parts."""
         kind, payload = self.frame()
         if kind != 1:
             parts = [payload]
@@ -137,19 +143,28 @@ class Application:
                 kind, payload = self.frame()
                 parts.append(payload)
             assert kind == 4 and self.frame() == (4, b"")
+            self.seen["image"] += 1
             return parts
         envelope = Fields(payload)
         content = envelope.sub(3 if envelope[1] == self.RESPONSE else 4)
-        assert not wanted or content[1] in wanted, content[1]
+        self.seen[content[1]] += 1
         content.serial = envelope[5].decode() if 5 in envelope else None
         return content
+
+    def find(self, kind):
+        """The next message of that type, or the next "image"; others are passed over."""
+        while True:
+            before = self.seen[kind]
+            message = self.next()
+            if self.seen[kind] > before:
+                return message
 
     def authenticate(self, version="3.1.0", capabilities=1, origin=0):
         self.request(
             200,
             (200, encode((7, "Python"), (8, version), (9, "1.0"), (11, capabilities), (12, encode((1, 4711))), (14, origin))),
         )
-        return self.next(300)
+        return self.find(300)
 
 
 def device_of(device_list):
