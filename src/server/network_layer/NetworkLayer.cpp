@@ -98,8 +98,8 @@ void NetworkLayer::poll_client_layer() try {
 }
 
 void NetworkLayer::run_turn() {
-  handle_requests();
-  const auto event = client_layer_.get_next_event(wait_for_event);
+  const bool all_handled = handle_requests();
+  const auto event = client_layer_.get_next_event(all_handled ? wait_for_event : 0ms);
   clients_.reapClosedConnections();
   if (!event) {
     ZELL_LOG(console, trace, "NetworkLayer did not receive an event in {}ms", wait_for_event.count());
@@ -109,12 +109,13 @@ void NetworkLayer::run_turn() {
   ++total_events_;
 }
 
-void NetworkLayer::handle_requests() {
+bool NetworkLayer::handle_requests() {
   const auto deadline = std::chrono::steady_clock::now() + longest_time_for_requests;
   while (const auto waiting = network_queue_.pop(0ms)) {
     if (ClientConnection* client = clients_.getConnection(waiting->client_id)) client->handleNextMessage();
-    if (std::chrono::steady_clock::now() > deadline) return;
+    if (std::chrono::steady_clock::now() > deadline) return false;
   }
+  return true;
 }
 
 // --- Events. What goes wrong with one client is no matter of the others.

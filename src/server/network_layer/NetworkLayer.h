@@ -52,7 +52,7 @@ class NetworkLayer : public IClientEventOutHandler {
   bool try_to_serve(const std::shared_ptr<vek::net::Server>& server);
   void poll_client_layer();
   void run_turn();
-  void handle_requests();
+  bool handle_requests();  // false when there may be more
   template <class Action>
   void for_client(uint32_t client_id, Action action);
   void send_event(Message::Message message, const std::string& device_serial, const std::vector<uint32_t>& client_ids);
