@@ -10,6 +10,7 @@
 using namespace zell::Message;
 
 namespace zell {
+
 using vek::net::SharedData;
 
 ClientConnection::ClientConnection(uint32_t client_id, std::shared_ptr<vek::net::Connection> connection,

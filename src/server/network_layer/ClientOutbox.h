@@ -24,7 +24,7 @@ class ClientOutbox {
  private:
   using Clock = std::chrono::steady_clock;
   static constexpr auto kPatience = std::chrono::seconds(2);
-  static constexpr size_t kBehind = 1 << 20;  // bytes that wait
+  static constexpr size_t kBehind = 4 << 20;  // bytes that wait
   static constexpr size_t kLargestBacklog = 16 << 20;
 
   size_t check_progress();  // returns the bytes that wait

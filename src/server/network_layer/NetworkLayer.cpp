@@ -98,11 +98,11 @@ void NetworkLayer::poll_client_layer() try {
 }
 
 void NetworkLayer::run_turn() {
-  const bool all_handled = handle_requests();
-  const auto event = client_layer_.get_next_event(all_handled ? wait_for_event : 0ms);
+  const std::chrono::milliseconds wait = handle_requests() ? wait_for_event : 0ms;
+  const auto event = client_layer_.get_next_event(wait);
   clients_.reapClosedConnections();
   if (!event) {
-    ZELL_LOG(console, trace, "NetworkLayer did not receive an event in {}ms", wait_for_event.count());
+    ZELL_LOG(console, trace, "NetworkLayer did not receive an event in {}ms", wait.count());
     return;
   }
   event->accept(*this);
