@@ -1,7 +1,7 @@
 """A whole conversation with a server of one device; argument: its port."""
 import sys
 
-from application import Application, Fields, device_of, image_of
+from plain_application import Application, Fields, device_of, image_of
 
 application = Application(int(sys.argv[1]))
 answer = application.authenticate()

@@ -3,7 +3,7 @@
 import subprocess
 import unittest
 
-from application import Application, device_of, image_of
+from plain_application import Application, device_of, image_of
 from zelld import PROGRAM, Zelld
 
 SAMPLES = PROGRAM.parent
