@@ -7,8 +7,10 @@
 #include <array>
 #include <cerrno>
 #include <chrono>
+#include <cmath>
 #include <cstdlib>
 #include <exception>
+#include <iterator>
 #include <opencv2/calib3d.hpp>
 #include <opencv2/imgproc.hpp>
 #include <utility>
@@ -72,13 +74,24 @@ void undistort(apriltag_detection& detection, cv::Point corner, const KbRad4::Ca
   move(detection.c);
 }
 
-// The pose estimate starts from the homography, so it must lead to the corners as they are now.
-void fit_homography(apriltag_detection& detection) {
+// Whether the distortion could be undone. Where that fails, corners end up far away or nowhere.
+bool is_in_sight(const apriltag_detection& detection, const KbRad4::Camera& camera) {
+  constexpr float kSteepestRay = 100;  // half a degree from the image plane
+  return std::all_of(std::begin(detection.p), std::end(detection.p), [&camera](const double(&corner)[2]) {
+    return std::abs(corner[0] - camera.cx) < kSteepestRay * std::abs(camera.fx) &&
+           std::abs(corner[1] - camera.cy) < kSteepestRay * std::abs(camera.fy);
+  });
+}
+
+// The pose estimate starts from the homography, so it must lead to the corners as they are now. False when they form no
+// quadrangle.
+bool fit_homography(apriltag_detection& detection) {
   const std::array<cv::Point2f, 4> tag{{{-1, 1}, {1, 1}, {1, -1}, {-1, -1}}};
   std::array<cv::Point2f, 4> pixels;
   for (size_t i = 0; i < 4; ++i) pixels[i] = cv::Point2d(detection.p[i][0], detection.p[i][1]);
   const cv::Matx33d homography = cv::getPerspectiveTransform(tag, pixels);
   std::copy_n(homography.val, 9, detection.H->data);
+  return std::isnormal(cv::determinant(homography));
 }
 
 }  // namespace
@@ -169,7 +182,8 @@ std::vector<Data> TrackerImpl::locate(const Detections& detections, const KbRad4
     zarray_get(detections.get(), i, &detection);
     if (detection->decision_margin < settings_.error_filtering_depth * kSurestMargin) continue;
     undistort(*detection, corner, camera);
-    fit_homography(*detection);
+    // Over corners that make no sense the library ends the process.
+    if (!is_in_sight(*detection, camera) || !fit_homography(*detection)) continue;
     if (const auto data = estimate_pose(*detection, camera)) {
       region_.found(detection->id, {detection->c[0], detection->c[1]}, image);
       found.push_back(*data);

@@ -123,6 +123,13 @@ TEST_F(FiducialTracker, OutlivesFramesItCannotUse) {
   tracker.post(std::make_shared<zell::FisheyeCalibration>(ExampleFisheye()), image);
   tracker.post(calibration, cv::Mat());
   tracker.post(calibration, image(cv::Rect(0, 0, 3, 3)).clone());
+  kr::KbRad4::Camera no_focus = ExampleKbRad4Camera(), no_lens = ExampleKbRad4Camera();
+  no_focus.fx = 0;
+  no_lens.k1 = 1e9f;
+  for (const auto& nonsense : {no_focus, no_lens}) {
+    tracker.post(std::make_shared<kr::KbRad4>(std::vector{nonsense}), image);
+    EXPECT_TRUE(tracker.wait(std::chrono::milliseconds(100)).empty());
+  }
   EXPECT_TRUE(tracker.wait(std::chrono::milliseconds(100)).empty());
   tracker.post(calibration, image);
   EXPECT_EQ(tracker.wait().size(), 1u);
