@@ -43,7 +43,7 @@ CoreLayer::CoreLayer(Config& config, IDeviceLayer& devices, UIThreadRegistry& re
     : devices_(devices),
       mounting_(config),
       reports_(core_out_, devices, mounting_),
-      runners_(devices, mounting_, reports_, core_out_,
+      runners_(devices, reports_, core_out_,
                [this, &config, &registry, make = std::move(make_runner)](uint32_t id,
                                                                          std::shared_ptr<CaptureDevice> device) {
                  return make(config, reports_, id, std::move(device), CameraOrientation::FixedNormal, {}, registry);

@@ -15,7 +15,7 @@ namespace zell {
 // One correction for all devices, kept in the settings. Any thread may call.
 class MountCorrectionSetting {
  public:
-  // Settings that can't be read or written are logged; the correction is then enabled and has no effect.
+  // Logs what goes wrong with the settings. A correction that can't be read is enabled and has no effect.
   explicit MountCorrectionSetting(Config& config);
 
   MountCorrection get() const ZELL_EXCLUDES(mutex_);

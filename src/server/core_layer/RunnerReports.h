@@ -23,6 +23,8 @@ class RunnerReports : public TrackingRunner::Listener {
   // Whether a runner has changed what its device looks like since the last call.
   bool take_device_info_change() { return device_info_changed_.exchange(false); }
 
+  SpaceTransforms transforms(const TrackingRunner::PoseContext& context) const;
+
   void onStatusChanged(uint32_t device_id, tracking_runner::MessageType reason, TrackingRunner& runner) override;
   void onTrackingFrame(uint32_t device_id, const kr::TrackingHands& hands, const TrackingRunner::PoseContext& context,
                        float frame_rate) override;
@@ -41,8 +43,6 @@ class RunnerReports : public TrackingRunner::Listener {
   void onBrokenDeviceDetected(uint32_t device_id) override;
 
  private:
-  SpaceTransforms transforms(const TrackingRunner::PoseContext& context) const;
-
   EventQueue<CoreEventOut>& core_out_;
   IDeviceLayer& devices_;
   const MountCorrectionSetting& mounting_;

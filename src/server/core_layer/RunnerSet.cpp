@@ -27,17 +27,10 @@ uint32_t ProductIdOf(const std::string& hardware_name) {
   return found == ids.end() ? 0 : found->second;
 }
 
-SpaceTransforms TransformsOf(const Calibration* calibration) {
-  SpaceTransforms transforms;
-  for (const CoordinateOrigin origin : {OriginZellLegacy, OriginCamZero})
-    if (const auto transform = calibration ? calibration->get_transform_to_origin(origin) : std::nullopt)
-      transforms.to_origin[origin] = *transform;
-  return transforms;
-}
-
-DeviceInfo Describe(uint32_t id, const TrackingRunner& runner, CaptureDevice& device,
-                    const MountCorrectionSetting& mounting) {
+DeviceInfo Describe(uint32_t id, const TrackingRunner& runner, const CaptureDevice& device,
+                    const RunnerReports& reports) {
   const TrackingRunner::DeviceDescription& description = runner.device();
+  const TrackingRunner::PoseContext context = runner.pose_context();
   DeviceInfo info;
   info.serial_number = description.serial;
   info.hardware_name = description.model;
@@ -45,16 +38,14 @@ DeviceInfo Describe(uint32_t id, const TrackingRunner& runner, CaptureDevice& de
   info.device_id = id;
   info.tracking = runner.is_tracking();
   info.product_id = ProductIdOf(description.model);
-  info.calibration = runner.calibration();
+  info.calibration = context.calibration;
   info.baseline_um = info.calibration ? info.calibration->get_baseline_um() : 0;
   info.camera_orientation = runner.camera_orientation();
-  info.tracking_mode = runner.tracking_mode();
+  info.tracking_mode = context.tracking_mode;
   info.has_device_transform = device.has_device_transform();
   info.has_custom_device_transform = device.has_custom_device_transform();
   info.device_transform_configurable = device.is_device_transform_configurable();
-  info.transforms = TransformsOf(info.calibration.get());
-  info.transforms.mount_correction = mounting.transform(info.calibration.get(), description.model, info.tracking_mode);
-  info.transforms.device = device.get_device_transform();
+  info.transforms = reports.transforms(context);
   info.camera_count = description.camera_count;
   info.image_width = description.resolution.width;
   info.image_height = description.resolution.height;
@@ -75,13 +66,9 @@ std::invalid_argument NoSuchDevice(uint32_t id) {
 
 }  // namespace
 
-RunnerSet::RunnerSet(IDeviceLayer& devices, const MountCorrectionSetting& mounting, RunnerReports& reports,
-                     EventQueue<CoreEventOut>& core_out, MakeRunner make_runner)
-    : devices_(devices),
-      mounting_(mounting),
-      reports_(reports),
-      core_out_(core_out),
-      make_runner_(std::move(make_runner)) {}
+RunnerSet::RunnerSet(IDeviceLayer& devices, RunnerReports& reports, EventQueue<CoreEventOut>& core_out,
+                     MakeRunner make_runner)
+    : devices_(devices), reports_(reports), core_out_(core_out), make_runner_(std::move(make_runner)) {}
 
 RunnerSet::~RunnerSet() {
   end(std::move(runners_));
@@ -92,11 +79,14 @@ RunnerSet::~RunnerSet() {
 void RunnerSet::update() {
   const MutexLock one_update(update_mutex_);
   const Devices devices = devices_.GetDevices();
-  end(take_runners_without(devices));
+  Entries gone = take_runners_without(devices);
+  const bool some_came_back =
+      std::any_of(gone.begin(), gone.end(), [&devices](const auto& entry) { return devices.contains(entry.first); });
+  end(std::move(gone));
+  // Missing from one list, they are configured and started again when the next one has them.
+  if (some_came_back) publish_list(devices);
   const Entries added = make_runners(devices);
-  auto list = std::make_shared<CoreDeviceList>();
-  list->devices = describe_devices(devices);
-  core_out_.push(std::move(list));
+  publish_list(devices);
   // Its first report must not come before the list that names its device.
   for (const auto& [id, entry] : added) attempt(id, [&entry = entry] { entry.runner->start(); });
 }
@@ -149,7 +139,7 @@ RunnerSet::Entries RunnerSet::make_runners(const Devices& devices) {
   return added;
 }
 
-std::vector<DeviceInfo> RunnerSet::describe_devices(const Devices& devices) {
+void RunnerSet::publish_list(const Devices& devices) {
   Entries runners;
   std::vector<TrackingRunner::MultiModelEntry> models;
   {
@@ -157,19 +147,19 @@ std::vector<DeviceInfo> RunnerSet::describe_devices(const Devices& devices) {
     runners = runners_;
     models = virtual_devices_;
   }
-  std::vector<DeviceInfo> list;
+  auto list = std::make_shared<CoreDeviceList>();
   for (const auto& [id, entry] : runners) {
     if (!devices.contains(id)) continue;
     attempt(id, [&, id = id, &entry = entry] {
-      const DeviceInfo info = Describe(id, *entry.runner, *entry.device, mounting_);
+      const DeviceInfo info = Describe(id, *entry.runner, *entry.device, reports_);
       if (models.empty() || models.front().source_device_id != id) {
-        list.push_back(info);
+        list->devices.push_back(info);
       } else {
-        for (const auto& model : models) list.push_back(DescribeVirtual(info, model));
+        for (const auto& model : models) list->devices.push_back(DescribeVirtual(info, model));
       }
     });
   }
-  return list;
+  core_out_.push(std::move(list));
 }
 
 // Does something with one device. When that fails, the device has no runner until the next update.
@@ -242,7 +232,7 @@ void RunnerSet::enable_multi_model_mode(uint32_t device_id, const std::vector<IC
   for (const auto& model : models)
     entries.push_back({devices_.NextDeviceId(), device_id, model.model_name, model.bone_length_correction});
   runner->enableMultiModelMode(entries);
-  set_virtual_devices(std::move(entries));
+  set_virtual_devices(*runner, std::move(entries));
 }
 
 void RunnerSet::disable_multi_model_mode() {
@@ -254,7 +244,7 @@ void RunnerSet::disable_multi_model_mode() {
     throw std::runtime_error(
         "Something's gone horribly wrong. Can't disable multi-model. You should restart the service");
   runner->disableMultiModelMode();
-  set_virtual_devices({});
+  set_virtual_devices(*runner, {});
 }
 
 std::optional<uint32_t> RunnerSet::multi_model_source() const {
@@ -262,7 +252,9 @@ std::optional<uint32_t> RunnerSet::multi_model_source() const {
   return virtual_devices_.empty() ? std::nullopt : std::optional(virtual_devices_.front().source_device_id);
 }
 
-void RunnerSet::set_virtual_devices(std::vector<TrackingRunner::MultiModelEntry> devices) {
+void RunnerSet::set_virtual_devices(TrackingRunner& runner, std::vector<TrackingRunner::MultiModelEntry> devices) {
+  // Nobody has asked for the devices that will be listed now, and nobody can stop those that were.
+  runner.postMessage(std::make_shared<ControlMessage<MessageType::Stop>>());
   const bool enabled = !devices.empty();
   {
     const MutexLock lock(mutex_);

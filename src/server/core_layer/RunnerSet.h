@@ -15,7 +15,6 @@
 #include "foundation/events/EventQueue.h"
 #include "foundation/threads/Mutex.h"
 #include "server/core_layer/ICoreLayer.h"
-#include "server/core_layer/MountCorrectionSetting.h"
 #include "server/core_layer/RunnerReports.h"
 #include "tracking/runner/TrackingRunner.h"
 
@@ -28,8 +27,7 @@ class RunnerSet {
   using MakeRunner = std::function<std::unique_ptr<TrackingRunner>(uint32_t id, std::shared_ptr<CaptureDevice> device)>;
 
   // The references outlive the set.
-  RunnerSet(IDeviceLayer& devices, const MountCorrectionSetting& mounting, RunnerReports& reports,
-            EventQueue<CoreEventOut>& core_out, MakeRunner make_runner);
+  RunnerSet(IDeviceLayer& devices, RunnerReports& reports, EventQueue<CoreEventOut>& core_out, MakeRunner make_runner);
   ~RunnerSet();
 
   // Makes a runner for every new device and ends those whose device has gone. Then it publishes the list of devices,
@@ -64,7 +62,7 @@ class RunnerSet {
   Entries take_runners_without(const Devices& devices) ZELL_EXCLUDES(mutex_);
   static void end(Entries runners);
   Entries make_runners(const Devices& devices) ZELL_EXCLUDES(mutex_);
-  std::vector<DeviceInfo> describe_devices(const Devices& devices) ZELL_EXCLUDES(mutex_);
+  void publish_list(const Devices& devices) ZELL_EXCLUDES(mutex_);
   template <typename Action>
   void attempt(uint32_t device_id, Action action) ZELL_EXCLUDES(mutex_);
 
@@ -72,10 +70,10 @@ class RunnerSet {
   bool is_source(uint32_t device_id) const ZELL_REQUIRES(mutex_);
   bool is_virtual(uint32_t device_id) const ZELL_REQUIRES(mutex_);
   std::optional<uint32_t> multi_model_source() const ZELL_EXCLUDES(mutex_);
-  void set_virtual_devices(std::vector<TrackingRunner::MultiModelEntry> devices) ZELL_EXCLUDES(mutex_);
+  void set_virtual_devices(TrackingRunner& runner, std::vector<TrackingRunner::MultiModelEntry> devices)
+      ZELL_EXCLUDES(mutex_);
 
   IDeviceLayer& devices_;
-  const MountCorrectionSetting& mounting_;
   RunnerReports& reports_;
   EventQueue<CoreEventOut>& core_out_;
   const MakeRunner make_runner_;

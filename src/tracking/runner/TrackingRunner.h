@@ -121,6 +121,7 @@ class TrackingRunner {
   bool unsetDeviceTransform();
   bool setImmersed(bool immersed) { return capture_device_->set_immersed(immersed); }
   std::shared_ptr<const Calibration> getCalibration() const { return capture_device_->get_calibration(); }
+  PoseContext pose_context() const;  // that a report would have now
   float getDeviceFrameRate() const { return static_cast<float>(capture_device_->get_fps()); }
 
   std::pair<float, float> getHandConfidences() const;  // left, right
@@ -152,7 +153,6 @@ class TrackingRunner {
 
   std::vector<uint32_t> device_ids() const;
   uint32_t first_device_id() const;
-  PoseContext pose_context() const;
   void refresh_calibration();  // keeps the old one when the device gives none
   void report_broken_device(const std::string& missing_data, const char* counter);
 

@@ -78,6 +78,15 @@ TEST_F(CoreLayerTest, ListsEveryDeviceBeforeItReports) {
   EXPECT_THAT(wait_for_list(1), ElementsAre(5));
 }
 
+TEST_F(CoreLayerTest, ADeviceThatCameBackIsListedAnew) {
+  devices_.plug(3);
+  layer_.start();
+  wait_for_list(1);
+  devices_.plug(3);  // another one under the same id, which nobody has configured or started yet
+  wait_for_list(0);
+  wait_for_list(1);
+}
+
 TEST_F(CoreLayerTest, OneDeviceThatFailsDoesNotKeepTheOthersFromWorking) {
   broken_ = 4;
   for (const uint32_t id : {3, 4, 5}) devices_.plug(id);
@@ -181,6 +190,9 @@ TEST_F(MultiModelTest, EachModelIsADeviceOfItsOwn) {
 
   layer_.disableMultiModelMode();
   EXPECT_THAT(wait_for_list(1), ElementsAre(3));
+  // Nobody has asked for the device itself, so it rests.
+  const auto deadline = std::chrono::steady_clock::now() + 10s;
+  while (layer_.get_next_event(300ms)) ASSERT_LT(std::chrono::steady_clock::now(), deadline);
 }
 
 TEST_F(MultiModelTest, BuildingTheModelsHoldsUpNobody) {
