@@ -61,11 +61,12 @@ void TrackingRunner::FrameLoop::finish(AuxiliaryLoop& auxiliary_loop) {
 }
 
 bool TrackingRunner::FrameLoop::run_turn() try {
+  const bool was_idle = runner_.state_ == State::Idle;
   messages_.processQueue();
+  if (was_idle) last_frame_time_ = Clock::now();  // nobody has missed a frame yet, however long the model took
   if (runner_.state_ == State::ExitRequested) return false;
   if (runner_.state_ == State::Idle) {
     runner_.messages_.wait_for_message(std::chrono::seconds(1));
-    last_frame_time_ = Clock::now();
   } else {
     handle_frame_or_rest();
   }
@@ -238,7 +239,7 @@ void TrackingRunner::FrameLoop::report(const Outcome& outcome) {
 void TrackingRunner::FrameLoop::report_results(const Outcome& outcome) {
   const std::vector<uint32_t> ids = runner_.device_ids();
   const PoseContext context = runner_.pose_context();
-  const auto frame_rate = static_cast<float>(device_.get_fps());
+  const float frame_rate = runner_.getDeviceFrameRate();
   const int cameras = device_.get_camera_count();
   const cv::Mat image = image_for_clients(outcome, cameras);
   const auto undistortion = image.empty() ? nullptr : undistortion_table(cameras);

@@ -82,6 +82,20 @@ TEST_F(RunnerTest, NoticesWhenFramesStopAndComeBack) {
   EXPECT_EQ(std::count(texts.begin(), texts.end(), "broken 1"), 1);
 }
 
+TEST_F(RunnerTest, MissesNoFramesWhileItBuildsItsFirstModel) {
+  creator_->on_create_evaluator = [](const zell::Model& model) {
+    std::this_thread::sleep_for(600ms);
+    return std::make_unique<StubEvaluator>(model);
+  };
+  device_->on_read = [reads = 0]() mutable {
+    std::this_thread::sleep_for(1ms);
+    return reads++ == 0 ? nullptr : ScriptedDevice::MakeFrame();  // cameras need a moment
+  };
+  start_tracking(R"("no_video_device_reboot_timeout": 500)");
+  ASSERT_TRUE(reports_.wait_for_frames());
+  EXPECT_THAT(reports_.texts(), Not(Contains("broken 1")));
+}
+
 TEST_F(RunnerTest, GivesUpAfterTooManyExceptionsInARow) {
   std::atomic<int> failures = 10;
   const EndsRunner end(*this);
