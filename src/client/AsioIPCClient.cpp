@@ -16,9 +16,11 @@ struct AsioIPCClient::Link {
         pause(context.ioContext()) {}
 
   // Tries again after a pause, unless the link is closed meanwhile. Whole milliseconds let all transports wake the
-  // thread together.
+  // thread together. A server that doesn't come within a second may be long in coming: an application that waits for it
+  // all day shouldn't cost a noticeable part of a processor.
   static void retry(const std::shared_ptr<Link>& link) {
-    link->pause.expires_at(std::chrono::ceil<std::chrono::milliseconds>(std::chrono::steady_clock::now() + 5ms));
+    const auto pause = ++link->failures <= 200 ? 5ms : 20ms;
+    link->pause.expires_at(std::chrono::ceil<std::chrono::milliseconds>(std::chrono::steady_clock::now() + pause));
     link->pause.async_wait([weak = std::weak_ptr(link)](const std::error_code& cancelled) {
       const auto link = weak.lock();
       if (link && !cancelled) link->target.start();
@@ -28,6 +30,7 @@ struct AsioIPCClient::Link {
   const Target target;
   const std::shared_ptr<IPCEndPointImpl> endpoint;
   asio::steady_timer pause;
+  uint32_t failures = 0;
 };
 
 bool AsioIPCClient::connect() {
