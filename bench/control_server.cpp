@@ -6,16 +6,15 @@
 
 #include "bench/WebsocketEcho.h"
 #include "server/control_server/BroadcastServerHost.h"
-#include "server/handlers/BroadcastServerSettingsMessageHandler.h"
+#include "server/handlers/RequestHandlers.h"
 #include "tests/WebsocketPeer.h"
+#include "tests/server/handlers/Layers.h"
 
 using test_support::OpenWebsocketPeer;
 
 namespace {
 
-constexpr const char* request = R"({"type":"GetVersion"})";
-
-void ask(benchmark::State& state, uint16_t port) {
+void ask(benchmark::State& state, uint16_t port, const char* request = R"({"type":"GetVersion"})") {
   OpenWebsocketPeer peer(port);
   for (auto _ : state) benchmark::DoNotOptimize(peer.ask(request));
 }
@@ -28,8 +27,13 @@ void BM_BareWebsocketEcho(benchmark::State& state) {
 BENCHMARK(BM_BareWebsocketEcho)->UseRealTime();
 
 struct Server {
+  zell::Calls calls;
+  zell::ClientsWithADevice clients{calls};
+  zell::CoreWithADevice core{calls};
+  zell::DevicesWithOne devices;
+  zell::Config settings{""};
   Server() {
-    host.RegisterMessageHandler(std::make_shared<zell::BroadcastServerSettingsMessageHandler>(&host));
+    zell::RegisterRequestHandlers(host, {clients, core, devices, nullptr, settings});
     host.Start("127.0.0.1", std::to_string(port));
   }
   const uint16_t port = test_support::free_port();
@@ -41,6 +45,13 @@ void BM_ControlRequest(benchmark::State& state) {
   ask(state, server.port);
 }
 BENCHMARK(BM_ControlRequest)->UseRealTime();
+
+// One that passes all handlers.
+void BM_UnknownRequest(benchmark::State& state) {
+  Server server;
+  ask(state, server.port, R"({"type":"Unknown"})");
+}
+BENCHMARK(BM_UnknownRequest)->UseRealTime();
 
 void BM_UncontendedLock(benchmark::State& state) {
   std::mutex mutex;

@@ -38,7 +38,10 @@ class Road(unittest.TestCase):
             compressed = ASSETS / "desktop-no-hand-one-hand-two-hand.bin.zst"
             subprocess.run(["zstd", "-dq", compressed, "-o", recording], check=True)
             (self.server.directory / "calibration.json").symlink_to(ASSETS / "desktop-calibration.json")
-        names = ["--filepath", self.server.directory, "--name", recording.name, "--calibration", "calibration.json"]
+        return self.play_file(recording.name, "calibration.json", *options)
+
+    def play_file(self, name, calibration, *options):
+        names = ["--filepath", self.server.directory, "--name", name, "--calibration", calibration]
         playing = self.server.zellctl("play", *names, "--camera_type", "VRO350", *options)
         self.addCleanup(playing.communicate)
         self.addCleanup(playing.kill)
@@ -86,6 +89,28 @@ class Road(unittest.TestCase):
         self.assertLess(worst, ALLOWED_ERROR)
         self.assertEqual(len(set(ids.values())), 2)
         self.assertGreater(seen, 100)
+
+    def test_what_was_recorded_plays_back_and_is_tracked(self):
+        application = self.application()
+        for device, name in ((1, "again.bin2"), (3, "again.bin")):
+            with self.subTest(name):
+                playing = self.play(*FAST)
+                application.next_hands()
+                record = self.server.zellctl("record", "--device", device, "--name", self.server.directory / name)
+                self.addCleanup(record.kill)
+                while "Press 'Enter'" not in record.stdout.readline():
+                    self.assertIsNone(record.poll())
+                for _ in range(200):
+                    application.next_hands()
+                rest, _ = record.communicate("\n", timeout=PATIENCE)
+                self.assertRegex(rest, r'^Recordings:\n{path: ".*/%s", num_frames: \d{3,}}\n$' % name)
+                playing.communicate("\n")
+                application.next("device gone")
+
+                again = self.play_file(name, "again_calibration.json")
+                application.next_hands()
+                again.communicate("\n")
+                application.next("device gone")
 
     def test_whoever_was_killed_finds_the_others_again(self):
         application, playing = self.application(), self.play(*FAST)
