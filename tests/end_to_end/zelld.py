@@ -1,8 +1,10 @@
 """A zelld process of its own for one test: its own directories, its own log, gone when the test ends."""
 
+import contextlib
 import json
 import os
 import pathlib
+import random
 import shutil
 import signal
 import socket
@@ -16,8 +18,10 @@ PATIENCE = 60  # seconds; only a hanging server takes that long
 
 
 def free_port():
-    with socket.create_server(("127.0.0.1", 0)) as server:
-        return server.getsockname()[1]
+    """One that the system gives to no outgoing connection before the server listens there."""
+    while True:
+        with contextlib.suppress(OSError), socket.create_server(("127.0.0.1", random.randrange(10000, 32768))) as server:
+            return server.getsockname()[1]
 
 
 class Zelld:
