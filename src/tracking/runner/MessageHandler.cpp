@@ -111,10 +111,12 @@ bool TrackingRunner::MessageHandler::choose_model() try {
 }
 
 void TrackingRunner::MessageHandler::reload(const ReloadMessage& message) {
-  const bool changed = take_request(message);
-  if (changed || message.force || message.classifier_thresholds)
-    start_model_change(message.tracking_mode.value_or(runner_.tracking_mode()),
-                       message.classifier_thresholds.value_or(StageParameters{}));
+  if (take_request(message) || message.force || message.classifier_thresholds) model_change_.is_due = true;
+  if (message.tracking_mode) model_change_.mode = message.tracking_mode;
+  if (message.classifier_thresholds) model_change_.thresholds = *message.classifier_thresholds;
+  // Building a model takes long, and one that the next request replaces would hold up everything for nothing.
+  const bool is_last = runner_.messages_.reloads() == 1;
+  if (model_change_.is_due && (is_last || !runner_.hand_tracker_->has_evaluator())) start_model_change();
 }
 
 // True when it asks for something new. The tracking mode itself only changes together with the model.
@@ -133,16 +135,17 @@ bool TrackingRunner::MessageHandler::take_request(const ReloadMessage& message) 
   return changed;
 }
 
-void TrackingRunner::MessageHandler::start_model_change(TrackingMode mode, StageParameters thresholds) {
+void TrackingRunner::MessageHandler::start_model_change() {
+  const ModelChange change = std::exchange(model_change_, {});
+  const TrackingMode mode = change.mode.value_or(runner_.tracking_mode());
   // The queue opens again with the end of the thread, also when the thread can't start.
-  evaluator_thread_ =
-      std::jthread([this, mode, thresholds = std::move(thresholds), closed = runner_.messages_.close()] {
-        try {
-          if (runner_.update_evaluator(mode, thresholds)) report_status(MessageType::Reload);
-        } catch (const std::exception& error) {
-          ZELL_LOG(console, error, "Exception updating evaluator: {}", error.what());
-        }
-      });
+  evaluator_thread_ = std::jthread([this, mode, thresholds = change.thresholds, closed = runner_.messages_.close()] {
+    try {
+      if (runner_.update_evaluator(mode, thresholds)) report_status(MessageType::Reload);
+    } catch (const std::exception& error) {
+      ZELL_LOG(console, error, "Exception updating evaluator: {}", error.what());
+    }
+  });
 }
 
 void TrackingRunner::MessageHandler::set_camera_orientation(CameraOrientation orientation) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <thread>
 
 #include "tracking/fiducial/Tracker.h"
@@ -29,6 +30,13 @@ class TrackingRunner::MessageHandler {
     bool stopped = false, started = false;
   };
 
+  // What messages have asked for since the last change of the model. The rest is in the runner's ModelRequest.
+  struct ModelChange {
+    bool is_due = false;
+    std::optional<TrackingMode> mode;
+    StageParameters thresholds;
+  };
+
   void handle(tracking_runner::Message& message);
   void handle_single_model(tracking_runner::Message& message);
   void stop();
@@ -36,7 +44,7 @@ class TrackingRunner::MessageHandler {
   bool choose_model();
   void reload(const tracking_runner::ReloadMessage& message);
   bool take_request(const tracking_runner::ReloadMessage& message);
-  void start_model_change(TrackingMode mode, StageParameters thresholds);
+  void start_model_change();
   void set_camera_orientation(CameraOrientation orientation);
   void set_image_mask(const MaskConfig& mask);
   void enter_multi_model_mode(tracking_runner::EnableMultiModelModeMessage& message);
@@ -49,6 +57,7 @@ class TrackingRunner::MessageHandler {
   TrackingRunner& runner_;
   State reported_state_ = State::Idle;
   Changes unreported_;
+  ModelChange model_change_;
   std::unique_ptr<kr::fiducial::Tracker> fiducial_tracker_;
   std::jthread evaluator_thread_;  // of the latest change of the model
 };

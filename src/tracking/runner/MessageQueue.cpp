@@ -2,11 +2,21 @@
 
 #include <utility>
 
+#include "tracking/runner/Messages.h"
+
 namespace zell::tracking_runner {
+namespace {
+
+bool is_reload(const Message& message) {
+  return message.type() == MessageType::Reload;
+}
+
+}  // namespace
 
 void MessageQueue::push(std::shared_ptr<Message> message) {
   {
     const MutexLock lock(mutex_);
+    reloads_ += is_reload(*message);
     messages_.push_back(std::move(message));
   }
   changed_.notify_all();
@@ -15,6 +25,11 @@ void MessageQueue::push(std::shared_ptr<Message> message) {
 size_t MessageQueue::size() const {
   const MutexLock lock(mutex_);
   return messages_.size();
+}
+
+size_t MessageQueue::reloads() const {
+  const MutexLock lock(mutex_);
+  return reloads_;
 }
 
 std::shared_ptr<Message> MessageQueue::front() const {
@@ -27,6 +42,7 @@ void MessageQueue::pop() {
   const MutexLock lock(mutex_);
   message = std::move(messages_.front());
   messages_.pop_front();
+  reloads_ -= is_reload(*message);
 }
 
 void MessageQueue::wait_for_message(std::chrono::milliseconds timeout) {

@@ -28,6 +28,7 @@ class MessageQueue {
 
   void push(std::shared_ptr<Message> message) ZELL_EXCLUDES(mutex_);
   size_t size() const ZELL_EXCLUDES(mutex_);
+  size_t reloads() const ZELL_EXCLUDES(mutex_);  // how many of them are a ReloadMessage
   // The oldest message, which stays in place until `pop`; null when the queue is empty or closed.
   std::shared_ptr<Message> front() const ZELL_EXCLUDES(mutex_);
   void pop() ZELL_EXCLUDES(mutex_);
@@ -40,6 +41,7 @@ class MessageQueue {
   mutable Mutex mutex_;
   Condition changed_;
   std::deque<std::shared_ptr<Message>> messages_ ZELL_GUARDED_BY(mutex_);
+  size_t reloads_ ZELL_GUARDED_BY(mutex_) = 0;
   bool open_ ZELL_GUARDED_BY(mutex_) = true;
 };
 

@@ -304,6 +304,28 @@ TEST_F(RunnerTest, MessagesWaitForTheNewModelWhileTheOldOneGoesOn) {
   EXPECT_THAT(std::vector(texts.end() - 3, texts.end()), ElementsAre("status 1 3", "status 1 6", "status 1 1"));
 }
 
+TEST_F(RunnerTest, BuildsNoModelThatALaterRequestReplaces) {
+  creator_->models = {MakeModel(20), MakeModel(10)};
+  start_tracking();
+  std::promise<void> allowed;
+  std::atomic<int> made = 0;
+  const EndsRunner end(*this);
+  creator_->on_create_evaluator = [&, go_on = allowed.get_future().share()](const zell::Model& model) {
+    ++made;
+    go_on.wait();
+    return std::make_unique<StubEvaluator>(model);
+  };
+  for (int i = 0; i < 100; ++i) reload(std::vector<std::string>{i % 2 ? "model_id:20" : "model_id:10"});
+  runner_->setClassifierThresholds(0.3f, 0.2f);
+  reload(std::vector<std::string>{"model_id:10"});
+  allowed.set_value();
+  ASSERT_TRUE(settle());
+  EXPECT_LE(made, 2) << "the first, while nothing else was known, and the last";
+  EXPECT_EQ(running_archive(), "archive-10.zdat");
+  runner_->setClassifierThresholds(0.4f, 0.2f);
+  EXPECT_EQ(creator_->hand_tracker->acquire_threshold, 0.4f) << "the thresholds were not forgotten";
+}
+
 TEST_F(RunnerTest, AppliesSettingsAndReportsWhatChanged) {
   start_runner();
   post<ImagesOnMessage>(true);  // reported although it is nothing new
