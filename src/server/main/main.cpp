@@ -28,17 +28,18 @@ int main(int, char** argv) {
   try {
     zell::ServerMain server({});
     server.Start();
-    const bool started = server.IsRunning();
+    bool ended_by_signal = false;
     while (server.IsRunning()) {
       if (exit_requested) {
         ZELL_LOG(console, info, "Signal Exit");
         server.Stop();
+        ended_by_signal = true;
       } else {
         server.RunCallbacks();
       }
     }
     ZELL_LOG(console, info, "Finished");
-    return started ? 0 : 1;
+    return ended_by_signal ? 0 : 1;  // else it could not start, or not go on
   } catch (const std::exception& error) {
     ZELL_LOG(console, info, "Exit with exception: {}", error.what());
     throw;
