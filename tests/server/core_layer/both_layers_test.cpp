@@ -47,6 +47,15 @@ class BothLayers : public testing::Test {
     clients_.get_devices();
   }
 
+  // Drops everything else.
+  void wait_for_frame_of(const std::string& serial_number) {
+    while (const auto event = clients_.get_next_event(10s))
+      if (const auto frame = std::dynamic_pointer_cast<const ClientTrackingEvent>(event);
+          frame && frame->serial_number == serial_number)
+        return;
+    FAIL() << "no frame of " << serial_number;
+  }
+
   TemporaryDirectory directory_;
   Config config_{directory_.path() / "settings.json"};
   StubDevices devices_;
@@ -97,6 +106,18 @@ TEST_F(BothLayers, FramesKeepFlowingWhileEverythingChanges) {
   };
   for (int tries = 0; tries < 1000 && !is_settled(); ++tries) clients_.get_next_event(10ms);
   EXPECT_TRUE(is_settled());
+}
+
+TEST_F(BothLayers, AClientFollowsItsDeviceThroughMultiModelMode) {
+  devices_.plug(1);
+  clients_.push_event(std::make_shared<ClientConnected>(1));
+  for (int turn = 0; turn < 5; ++turn) {
+    wait_for_frame_of("S1");
+    core_.enableMultiModelMode(1, {{"archive-12.zdat", true}, {"archive-12.zdat", {}}});
+    wait_for_frame_of("archive-12.zdat");
+    core_.disableMultiModelMode();
+  }
+  wait_for_frame_of("S1");
 }
 
 }  // namespace
