@@ -41,7 +41,7 @@ bool is_compatible(const AuthenticateRequest& request, const std::optional<Versi
   if (version->major != 3) {
     const std::string text = fmt::format(
         "Authentication request - client version mismatch. \nClient protocol version:{}\nServer protocol version:{}\n"
-        "Client software version:{}\n",
+        "Client software version:{}",
         request.protocol_version(), protocol_version, request.software_version());
     ZELL_LOG(server, error, "{}", text);
     ZELL_LOG(console, error, "{}", text);

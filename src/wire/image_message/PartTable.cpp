@@ -9,8 +9,7 @@ namespace {
 constexpr uint32_t magic = 0x73A94127;
 constexpr uint32_t version = 1;
 constexpr size_t preamble_size = 8;  // the magic, then the size of the rest with the version above it
-constexpr size_t largest_table =
-    preamble_size + 4 * (1 + 2 * PartTable::kMaximumBuffers + 1 + 3 * PartTable::kMaximumSections);
+constexpr size_t largest_table = 260;  // less than the maxima of buffers and sections need together
 
 }  // namespace
 

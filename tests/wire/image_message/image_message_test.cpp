@@ -163,6 +163,11 @@ TEST(PartTable, OnlySoundTablesAreRead) {
       {0x73A94127, 20 | 1 << 16, 2, 1, 100, 7, 50},  // ends before the sections
   };
   for (const auto& words : refused) EXPECT_FALSE(decode(words)) << testing::PrintToString(words);
+
+  // Every count is within its maximum, and yet the whole is longer than any receiver takes.
+  const PartTable long_table{.buffers{12, {.size = 9}}, .sections{13, {.size = 9}}};
+  EXPECT_EQ(long_table.encode().size(), 268u);
+  EXPECT_FALSE(PartTable::decode(long_table.encode()));
 }
 
 }  // namespace
