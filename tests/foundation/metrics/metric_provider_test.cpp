@@ -25,15 +25,16 @@ TEST(MetricProvider, ReportsItsMetricsByName) {
   EXPECT_THAT(log.messages(), ElementsAre("Core Layer Report:", " - Z : 0", " - a::b : Disabled", " - ab : 0 fps"));
 }
 
-TEST(MetricProvider, TheFirstOfANameStaysListedUntilItGoes) {
+TEST(MetricProvider, TheOldestOfANameIsReportedUntilItGoes) {
   std::optional<MetricProvider> first(std::in_place, "evaluator", "first");
   std::optional<MetricProvider> second(std::in_place, "evaluator", "second");
-  second.reset();
   EXPECT_THAT(MetricProvider::Names(), ElementsAre("evaluator"));
   CapturedLog log;
   MetricProvider::Report("evaluator");
-  EXPECT_THAT(log.messages(), ElementsAre("first Report:"));
   first.reset();
+  MetricProvider::Report("evaluator");
+  EXPECT_THAT(log.messages(), ElementsAre("first Report:", "second Report:"));
+  second.reset();
   EXPECT_FALSE(MetricProvider::Report("evaluator"));
 }
 

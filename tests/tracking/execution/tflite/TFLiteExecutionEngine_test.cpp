@@ -69,6 +69,23 @@ TEST(TFLiteExecutionEngine, UpdatesAStateInPlace) {
   EXPECT_THAT(floats(tensors, "state|f"), ElementsAre(3, 3));
 }
 
+TEST(TFLiteExecutionEngine, KeepsAStateUntilTheWholeNetworkHasReadIt) {
+  TfliteWriter writer;
+  const auto old_state = writer.input("old", {1, 1});
+  const auto new_state = writer.add("new", {1, 1}, old_state, writer.constant({1}, std::vector<float>{1}));
+  const auto sum = writer.add("sum", {1, 1}, old_state, new_state);
+  TensorMap tensors;
+  const auto engine = TFLiteExecutionEngine::create(
+      writer.finish({new_state, sum}), metadata(R"({"inputs": [{"name": "old", "class": "state", "format": "f"}],
+          "outputs": [{"name": "new", "class": "state", "format": "f"}, {"name": "sum", "class": "sum", "format": "f"}]})"),
+      tensors);
+  ASSERT_TRUE(engine);
+  for (const float expected : {1.0f, 3.0f, 5.0f}) {
+    ASSERT_TRUE(engine->invoke());
+    EXPECT_THAT(floats(tensors, "sum|f"), ElementsAre(expected));
+  }
+}
+
 TEST(TFLiteExecutionEngine, RefusesWhatItCannotRun) {
   const auto model_with_input = [](TensorType type) {
     TfliteWriter writer;
