@@ -6,6 +6,8 @@
 
 namespace zell {
 
+constexpr int32_t no_device = -1;  // stands for a missing "device_id"
+
 inline JsonValue MaskToJson(const MaskConfig& mask, JsonValue device_id) {
   return JsonValue::Hash{{"lower", double{mask.lower}},   {"upper", double{mask.upper}},
                          {"left", double{mask.left}},     {"right", double{mask.right}},

@@ -18,8 +18,8 @@ std::string get_image_mask(IClientLayer& clients, const std::string& text) {
 std::string set_image_mask(IClientLayer& clients, const std::string& text) {
   JsonValue mask;
   JsonValue::Parse(text.substr(text.find('{')), mask);
-  const int32_t id = mask.Get("device_id", -1);
-  if (id == -1) return "device_id was not found";
+  const int32_t id = mask.Get("device_id", no_device);
+  if (id == no_device) return "device_id was not found";
   clients.set_image_mask(id, MaskFromJson(mask));
   return mask.ToString();
 }

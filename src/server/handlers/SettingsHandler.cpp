@@ -10,8 +10,6 @@
 namespace zell {
 namespace {
 
-constexpr int32_t no_device = -1;
-
 std::string device_id_text(const JsonValue& payload) {
   return payload.Get("device_id", std::string("None"));
 }
