@@ -61,22 +61,19 @@ void ConfigTracking(const ConfigOptions& options) {
 
 // --- Settings of one device
 
-// The device to change as it stands in a request: in quotes when it was chosen among several. `setting` is for people.
-std::string choose_device(const DeviceSerialMap& devices, const std::optional<std::string>& wanted,
-                          const std::string& setting, bool names_single_device) {
+// The id of the device to change. `setting` and `available`, the devices to choose from, are for people.
+int32_t choose_device(const DeviceSerialMap& devices, const std::optional<std::string>& wanted,
+                      const std::string& setting, const std::string& available) {
   if (devices.empty()) throw std::runtime_error("Cannot set " + setting + ": no devices connected to the service");
-  const bool single = devices.size() == 1;
   if (!wanted) {
-    if (single) return std::to_string(devices.begin()->first);
-    throw std::runtime_error("Please specify which device\n" + FormatAvailableDevices(devices));
+    if (devices.size() == 1) return devices.begin()->first;
+    throw std::runtime_error("Please specify which device\n" + available);
   }
   for (const auto& [id, serial_number] : devices) {
-    if (serial_number == *wanted && !wanted->empty()) return single ? std::to_string(id) : fmt::format("\"{}\"", id);
+    if (serial_number == *wanted && !wanted->empty()) return id;
   }
   throw std::runtime_error(fmt::format("Error: Cannot set {} for device \"{}\" which is not currently connected\n{}\n",
-                                       setting, *wanted,
-                                       single && names_single_device ? "Available device: " + devices.begin()->second
-                                                                     : FormatAvailableDevices(devices)));
+                                       setting, *wanted, available));
 }
 
 // Calls `print` with the serial number and the reply's payload for each device that answers.
@@ -107,11 +104,13 @@ void ConfigOrientation(const ConfigOptions& options) {
   const DeviceSerialMap devices = QueryDeviceSerials(server);
   if (options.orientation_value) {
     const CameraOrientation orientation = parse_orientation(*options.orientation_value);
-    const std::string device = choose_device(devices, options.device_serial, "orientation", false);
-    Demand(server,
-           fmt::format(
-               R"({{"type": "SetCameraOrientation", "payload": {{ "device_id": {}, "camera_orientation": "{}" }} }})",
-               device, to_string(orientation)));
+    const int32_t id = choose_device(devices, options.device_serial, "orientation", FormatAvailableDevices(devices));
+    const char* quote = devices.size() == 1 ? "" : "\"";  // one of several is named by a text
+    Demand(
+        server,
+        fmt::format(
+            R"({{"type": "SetCameraOrientation", "payload": {{ "device_id": {1}{0}{1}, "camera_orientation": "{2}" }} }})",
+            id, quote, to_string(orientation)));
     return;
   }
   list_devices(server, devices, "GetCameraOrientation", [](const std::string& serial_number, const JsonValue& payload) {
@@ -132,13 +131,15 @@ void ConfigImageMasking(const ConfigOptions& options) {
     if (mask.size() != 4 && mask.size() != 5)
       throw std::runtime_error(fmt::format(
           "Incorrect number of inputs. Expected: 4 or 5, actual: {}. Pass --help for more information", mask.size()));
-    const std::string device = choose_device(devices, options.device_serial, "image mask", true);
+    const std::string available =
+        devices.size() == 1 ? "Available device: " + devices.begin()->second : FormatAvailableDevices(devices);
+    const int32_t id = choose_device(devices, options.device_serial, "image mask", available);
     const int32_t grey_level = mask.size() == 5 ? zell::SaturatingCast<int32_t>(mask[4]) : 0;
     Demand(
         server,
         fmt::format(
             R"({{"type":"SetImageMask","payload":{{"device_id":{},"lower":{},"upper":{},"left":{},"right":{},"grey_level":{}}}}})",
-            device, mask[0], mask[1], mask[2], mask[3], grey_level));
+            id, mask[0], mask[1], mask[2], mask[3], grey_level));
     return;
   }
   list_devices(server, devices, "GetImageMask", [](const std::string& serial_number, const JsonValue& mask) {

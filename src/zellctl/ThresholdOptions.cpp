@@ -15,7 +15,7 @@ void RunThreshold(const ThresholdOptions& options) {
         server,
         fmt::format(
             R"({{"type": "SetClassifierThresholds", "payload": {{ "device_id": {}, "acquire_confidence": {}, "release_confidence": {} }} }})",
-            id, options.confidences.first, options.confidences.second));
+            id, options.acquire, options.release));
     if (reply && reply->HasError()) fmt::print("Error: {}\n", reply->GetError());
   }
 }

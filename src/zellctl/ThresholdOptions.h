@@ -1,10 +1,9 @@
 #pragma once
 
-#include <utility>
-
 // The threshold subcommand: hands two confidences, between 0 and 1, to every device.
 struct ThresholdOptions {
-  std::pair<float, float> confidences;  // to acquire and to release a hand
+  float acquire = 0;
+  float release = 0;
 };
 
 void RunThreshold(const ThresholdOptions& options);

@@ -2,6 +2,7 @@
 #include <fmt/format.h>
 
 #include <CLI/CLI.hpp>
+#include <tuple>
 
 #include "zellctl/ConfigOptions.h"
 #include "zellctl/ListDevices.h"
@@ -51,6 +52,7 @@ void add_config(CLI::App& application, ConfigOptions& options) {
     if (options.action == ConfigOptions::None) fmt::print("{}", config->help());
     RunConfigAction(options);
   });
+  config->require_subcommand(0, 1);  // of several only the last would be done
   add_device_choice(*config, options);
 
   CLI::App* orientation =
@@ -142,9 +144,11 @@ void add_threshold(CLI::App& application, ThresholdOptions& options) {
       "threshold", "Tune the acquire confidence and release confidence thresholds for the loaded model");
   threshold->callback([&options] { RunThreshold(options); });
   threshold
-      ->add_option("--set", options.confidences,
-                   "Set the acquire confidence/release confidence threshold pair. The first value is acquire "
-                   "confidence and the second is release confidence")
+      ->add_option_function<std::pair<float, float>>(
+          "--set", [&options](const auto& values) { std::tie(options.acquire, options.release) = values; },
+          "Set the acquire confidence/release confidence threshold pair. The first value is acquire "
+          "confidence and the second is release confidence")
+      ->type_name("ACQUIRE RELEASE")
       ->required()
       ->check(CLI::Range(0.0, 1.0));
 }

@@ -76,6 +76,7 @@ class Zellctl(unittest.TestCase):
             ("config tracking pause", "", 0),
             ("config image-masking 0.1 0.2 0 0.5 100.9", "", 0),
             ("config orientation automatic", "Error occurred: Failed to set device orientation\nExiting.\n", 1),
+            ("config tracking resume images-streaming on", "", 109),
             ("config image-masking 1 2 3", "Error occurred: Incorrect number of inputs. Expected: 4 or 5, actual: 3. Pass "
                                            "--help for more information\nExiting.\n", 1),
             ("config tracking off", "Error occurred: Cannot parse off, please consult zellctl config tracking --help for more "
@@ -119,6 +120,7 @@ class Zellctl(unittest.TestCase):
             server,
             ("config orientation inverted", f"Error occurred: {which}\nExiting.\n", 1),
             ("config image-masking 1 0 0 0", f"Error occurred: {which}\nExiting.\n", 1),
+            (f"config orientation inverted --device {SERIALS[1]}", "", 0),
             (f"config --device {SERIALS[1]} image-masking 1 0 0 0", "", 0),
             ("config image-masking", f"Device: {SERIALS[0]} - Mask Config: 0, 0, 0, 0, grey level: 0\n"
                                      f"Device: {SERIALS[1]} - Mask Config: 1, 0, 0, 0, grey level: 0\n", 0),
