@@ -131,7 +131,7 @@ class ControlRequests(unittest.TestCase):
             environment={"LIBVESK_FORCE_DEFAULT_FAKE_CAPTURE_DEVICE": "1"},
         )
         self.addCleanup(self.server.__exit__)
-        self.server.wait_for("Running telemetry server on")
+        self.server.wait_for_control_server()
         self.peer = Websocket(self.server.control_port)
         while '"device_id":1' not in self.peer.ask('{"type":"GetDevices"}'):  # it is announced a moment after the start
             time.sleep(0.01)

@@ -29,7 +29,7 @@ class Road(unittest.TestCase):
         model = SAMPLES / "sample_hands.zdat"
         self.server = Zelld(beside_program={model.name: model, "other_hands.zdat": model})
         self.addCleanup(self.server.__exit__)
-        self.server.wait_for("Running telemetry server on")
+        self.server.wait_for_control_server()
 
     def play(self, *options):
         """Shows the sample recording as a camera until a line is written to the process."""
@@ -130,7 +130,7 @@ class Road(unittest.TestCase):
         application.next("lost")
         another = self.application()
         self.server.start()
-        self.server.wait_for("Running telemetry server on")
+        self.server.wait_for_control_server()
         self.play(*FAST)
         for waiting in (application, another):
             waiting.next_hands()

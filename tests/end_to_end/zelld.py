@@ -88,6 +88,18 @@ class Zelld:
             time.sleep(0.02)
         return self.log()
 
+    def wait_for_control_server(self):
+        """Returns when it listens, which is a moment after the log says so."""
+        self.wait_for("Running telemetry server on")
+        deadline = time.monotonic() + PATIENCE
+        while True:
+            try:
+                return socket.create_connection(("127.0.0.1", self.control_port)).close()
+            except ConnectionRefusedError:
+                if time.monotonic() > deadline:
+                    raise
+                time.sleep(0.02)
+
     def wait(self):
         """The exit status once the process has ended by itself."""
         return self.process.wait(PATIENCE)
