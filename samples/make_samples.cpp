@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <opencv2/core/utility.hpp>
 #include <stdexcept>
 
 #include "cameras/capture/fake/FakeDeviceDescription.h"
@@ -48,6 +49,7 @@ std::string curves_text() {
 
 int main(int count, char** arguments) try {
   if (count != 2) throw std::runtime_error("usage: make_samples DIRECTORY");
+  cv::setNumThreads(0);  // the thread sanitizer can't see what OpenCV's threads do, and would fail the build
   const std::filesystem::path directory = arguments[1];
   const zell::FakeDeviceDescription camera = zell::MakeDefaultFakeDevice();
   write_file(directory / camera.video, compress(samples::recording()));
