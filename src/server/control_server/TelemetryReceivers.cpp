@@ -7,7 +7,8 @@ namespace {
 // What a peer, or the server's own thread, has not got rid of. Beyond it frames are left out.
 constexpr size_t most_telemetry_waiting = 8 << 20;
 
-// Prepared once: all receivers share its bytes, also while they wait to be written.
+// Prepared once: all receivers share its bytes, also while they wait to be written. Only on the endpoint's thread, since
+// the library finds out the byte order at its first frame, without a lock.
 ControlEndpoint::message_ptr prepared_message(websocketpp::frame::opcode::value opcode, std::string payload) {
   const size_t size = payload.size();
   const auto message = std::make_shared<ControlEndpoint::message_ptr::element_type>(nullptr, opcode, 0);
@@ -37,16 +38,17 @@ void TelemetryReceivers::send(Receivers receivers, websocketpp::frame::opcode::v
   const size_t size = frame.size();
   if (posted_bytes_ + size > most_telemetry_waiting) return;
   posted_bytes_ += size;
-  asio::post(endpoint_.get_io_service(), [this, receivers, size, message = prepared_message(opcode, std::move(frame))] {
+  asio::post(endpoint_.get_io_service(), [this, receivers, opcode, size, frame = std::move(frame)]() mutable {
     posted_bytes_ -= size;
-    deliver(receivers, message, most_telemetry_waiting);
+    deliver(receivers, prepared_message(opcode, std::move(frame)), most_telemetry_waiting);
   });
 }
 
 void TelemetryReceivers::send_to_all(std::string text) {
-  const auto message = prepared_message(websocketpp::frame::opcode::text, std::move(text));
-  asio::post(endpoint_.get_io_service(),
-             [this, message] { deliver(Receivers::All, message, std::numeric_limits<size_t>::max()); });
+  asio::post(endpoint_.get_io_service(), [this, text = std::move(text)]() mutable {
+    deliver(Receivers::All, prepared_message(websocketpp::frame::opcode::text, std::move(text)),
+            std::numeric_limits<size_t>::max());
+  });
 }
 
 void TelemetryReceivers::deliver(Receivers receivers, const Message& message, size_t most_waiting) {
