@@ -60,6 +60,10 @@ class Application:
         """The next frame that shows hands."""
         return self.next("frame", lambda frame: frame["hands"])
 
+    def forget(self):
+        """Drops what has come but was not asked for."""
+        self.events = queue.SimpleQueue()
+
     def kill(self):
         self.process.kill()
         self._finish()

@@ -100,6 +100,7 @@ class Road(unittest.TestCase):
                 self.addCleanup(record.kill)
                 while "Press 'Enter'" not in record.stdout.readline():
                     self.assertIsNone(record.poll())
+                application.forget()
                 for _ in range(200):
                     application.next_hands()
                 rest, _ = record.communicate("\n", timeout=PATIENCE)
