@@ -79,3 +79,12 @@ inline zell::ClientConnected TestClient(uint32_t id, bool multi_device_aware = f
   client.device_center_origin = device_center;
   return client;
 }
+
+// What a device reports. It stays fresh for an hour, so that a busy machine doesn't lose it.
+template <typename CoreEvent>
+CoreEvent EventOfDevice(uint32_t id) {
+  CoreEvent event;
+  event.event.device_id = id;
+  if constexpr (requires { event.event.timestamp; }) event.event.timestamp += 3'600'000'000'000;
+  return event;
+}

@@ -24,12 +24,6 @@ class ClientBroadcasterTest : public testing::Test {
     }
   }
 
-  template <typename CoreEvent>
-  CoreEvent from_device(uint32_t id) {
-    CoreEvent event;
-    event.event.device_id = id;
-    return event;
-  }
   // The next event, which must be of this class; null when there is none.
   template <typename Event>
   std::shared_ptr<const Event> next() {
@@ -58,19 +52,19 @@ class ClientBroadcasterTest : public testing::Test {
 using Ids = std::vector<uint32_t>;
 
 TEST_F(ClientBroadcasterTest, EachOriginGetsOneEventForAllItsClients) {
-  broadcaster_.process(from_device<CoreTrackingEvent>(3));
+  broadcaster_.process(EventOfDevice<CoreTrackingEvent>(3));
   EXPECT_THAT(recipients<ClientTrackingEvent>(), ElementsAre(Ids{1, 4}, Ids{2}));
-  broadcaster_.process(from_device<CoreFiducialEvent>(3));
+  broadcaster_.process(EventOfDevice<CoreFiducialEvent>(3));
   EXPECT_THAT(recipients<ClientFiducialEvent>(), ElementsAre(Ids{1, 4}, Ids{2}));
-  broadcaster_.process(from_device<CoreHeadPoseEvent>(3));
+  broadcaster_.process(EventOfDevice<CoreHeadPoseEvent>(3));
   EXPECT_THAT(recipients<ClientHeadPoseEvent>(), ElementsAre(Ids{1, 4}, Ids{2}));
-  broadcaster_.process(from_device<CoreCalibEvent>(3));
+  broadcaster_.process(EventOfDevice<CoreCalibEvent>(3));
   EXPECT_THAT(recipients<ClientCalibEvent>(), ElementsAre(Ids{2}, Ids{1, 4}));
 }
 
 TEST_F(ClientBroadcasterTest, HandsComeInTheOriginAndSizeOfTheClient) {
   config_.set_hand_scale_factor(2);
-  auto event = from_device<CoreTrackingEvent>(3);
+  auto event = EventOfDevice<CoreTrackingEvent>(3);
   event.event.hands.hand_count = 1;
   event.event.transforms.to_origin[OriginCamZero](0, 3) = 10;
   broadcaster_.process(event);
@@ -83,13 +77,13 @@ TEST_F(ClientBroadcasterTest, ImagesGoToThoseWhoWantThemAndSamplesToAllSubscribe
   images.set_flags = 2;
   registry_.process(images);
   next<ClientPolicyFlags>();
-  auto image = from_device<CoreImageEvent>(3);
+  auto image = EventOfDevice<CoreImageEvent>(3);
   image.event.image = cv::Mat(2, 2, CV_8UC1);
   broadcaster_.process(image);
   const auto sent = next<ClientImageEvent>();
   EXPECT_EQ(sent->client_ids, Ids{4});
   EXPECT_EQ(sent->event.image.data, image.event.image.data);
-  broadcaster_.process(from_device<CoreIMUEvent>(3));
+  broadcaster_.process(EventOfDevice<CoreIMUEvent>(3));
   EXPECT_THAT(recipients<ClientIMUEvent>(), ElementsAre(Ids{1, 2, 4}));
 }
 
@@ -105,9 +99,9 @@ TEST_F(ClientBroadcasterTest, TemperaturesGoToEverybody) {
 }
 
 TEST_F(ClientBroadcasterTest, NothingComesFromUnknownDevices) {
-  broadcaster_.process(from_device<CoreTrackingEvent>(9));
-  broadcaster_.process(from_device<CoreImageEvent>(9));
-  broadcaster_.process(from_device<CoreCalibEvent>(9));
+  broadcaster_.process(EventOfDevice<CoreTrackingEvent>(9));
+  broadcaster_.process(EventOfDevice<CoreImageEvent>(9));
+  broadcaster_.process(EventOfDevice<CoreCalibEvent>(9));
   broadcaster_.process(FramerateUpdate(9, 60));
   EXPECT_FALSE(out_.pop({}));
 }

@@ -89,9 +89,7 @@ class ComeAndGo : public testing::Test {
         if (wants) (client.device_center ? center : camera).push_back(id);
       }
       EXPECT_EQ(running_.contains(device), !center.empty() || !camera.empty());
-      CoreTrackingEvent frame;
-      frame.event.device_id = device;
-      broadcaster_.process(frame);
+      broadcaster_.process(EventOfDevice<CoreTrackingEvent>(device));
       for (const auto& ids : {center, camera}) {
         if (ids.empty()) continue;
         const auto event = std::dynamic_pointer_cast<const ClientTrackingEvent>(out_.pop({}));
