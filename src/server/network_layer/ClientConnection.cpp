@@ -1,6 +1,9 @@
 #include "server/network_layer/ClientConnection.h"
 
+#include <google/protobuf/arena.h>
+
 #include <array>
+#include <utility>
 
 #include "foundation/log/Logger.h"
 #include "foundation/system/Clock.h"
@@ -24,11 +27,15 @@ ClientConnection::ClientConnection(uint32_t client_id, std::shared_ptr<vek::net:
 }
 
 ClientConnection::~ClientConnection() {
-  connection_->removeMessageObserver(EnvelopeFrame, this);
+  stopReceiving();
   if (authenticated_) client_layer_.push_event(std::make_shared<ClientDisconnected>(client_id_));
 }
 
 // --- Receiving
+
+void ClientConnection::stopReceiving() {
+  if (std::exchange(receiving_, false)) connection_->removeMessageObserver(EnvelopeFrame, this);
+}
 
 void ClientConnection::onMessage(const std::shared_ptr<vek::net::Connection>& connection, uint16_t,
                                  const vek::net::DataView& message) {
@@ -71,7 +78,11 @@ void ClientConnection::handleMessage(const std::string& bytes) {
     ZELL_LOG(server, warning, "Received a null message");
     return;
   }
-  Message::Message message;
+  // The many small parts of a hostile message cost next to nothing in memory that is taken once and for all.
+  constexpr size_t memory_size = 4 << 20;
+  thread_local const auto memory = std::make_unique_for_overwrite<char[]>(memory_size);
+  google::protobuf::Arena arena(memory.get(), memory_size);
+  auto& message = *google::protobuf::Arena::CreateMessage<Message::Message>(&arena);
   // Asked for separately, since a full parse writes to the standard error what is missing.
   if (!message.ParsePartialFromString(bytes) || !message.IsInitialized()) {
     ZELL_LOG(server, warning, "Unable to parse message");

@@ -29,6 +29,8 @@ class ClientConnection : public vek::net::MessageObserver {
 
   void onMessage(const std::shared_ptr<vek::net::Connection>& connection, uint16_t type,
                  const vek::net::DataView& message) override;
+  // Waits for the I/O thread, unless called there. What has been received stays.
+  void stopReceiving();
 
   // Takes the oldest message out of the inbox and does what it asks for; false when there is none. Never throws.
   bool handleNextMessage();
@@ -67,6 +69,7 @@ class ClientConnection : public vek::net::MessageObserver {
   const std::shared_ptr<vek::net::Connection> connection_;
   NetworkQueue& network_queue_;
   IClientLayer& client_layer_;
+  bool receiving_ = true;
   ClientInbox inbox_;
   std::shared_ptr<const void> room_of_request_;  // of the one that is being handled
   ClientOutbox outbox_;

@@ -37,6 +37,7 @@ void ClientConnectionManager::onClientDisconnected(const std::weak_ptr<vek::net:
     ZELL_LOG(server, warning, "We've lost a connection but could not identify which client it was!");
     return;
   }
+  client->second->stopReceiving();  // here, so that the network layer's thread needn't wait for this one
   closed_.push_back(std::move(client->second));
   clients_.erase(client);
 }
