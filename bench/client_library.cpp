@@ -12,6 +12,7 @@
 #include "tests/client/ScriptedServer.h"
 #include "wire/conversions/ZellCProtobuf.h"
 #include "wire/image_message/ImageMessage.h"
+#include "wire/protocol/FrameTypes.h"
 
 namespace {
 
@@ -93,9 +94,11 @@ void image_through_a_bare_socket(benchmark::State& state) {
 
 void image_to_the_poll(benchmark::State& state) {
   Connected connected;
-  const ImageMessageParts parts = image();
+  std::vector<vek::net::SharedFrame> frames;
+  for (const auto& part : image()) frames.push_back({ImagePartFrame, part});
+  frames.back().type = LastImagePartFrame;
   for (auto _ : state) {
-    for (const auto& part : parts) connected.server.send(&part == &parts.back() ? 4 : 2, part);
+    connected.server.send(frames);
     connected.application.wait_for(eZellEventType_Image);
   }
   state.SetBytesProcessed(state.iterations() * 2 * (kWidth * kHeight + undistortion_table_bytes));

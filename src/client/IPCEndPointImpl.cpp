@@ -3,17 +3,13 @@
 #include <algorithm>
 
 #include "foundation/system/Clock.h"
+#include "wire/protocol/FrameTypes.h"
 
 namespace zell::glue {
 
 namespace {
 
-// The frame types of the client protocol.
-constexpr uint16_t kProtocolMessage = 1;
-constexpr uint16_t kImagePart = 2;
-constexpr uint16_t kFinalImagePart = 4;
-constexpr uint16_t kObservedTypes[] = {kProtocolMessage, kImagePart, kFinalImagePart};
-
+constexpr uint16_t kObservedTypes[] = {EnvelopeFrame, ImagePartFrame, LastImagePartFrame};
 constexpr int64_t kStaleAge = 2'000'000'000;  // nanoseconds
 
 }  // namespace
@@ -27,7 +23,7 @@ void IPCEndPointImpl::stop_observing() {
 }
 
 bool IPCEndPointImpl::send(const void* data, size_t size) {
-  return connection_->send(kProtocolMessage, {data, size});
+  return connection_->send(EnvelopeFrame, {data, size});
 }
 
 bool IPCEndPointImpl::close() {
@@ -38,9 +34,9 @@ bool IPCEndPointImpl::close() {
 
 void IPCEndPointImpl::onMessage(const std::shared_ptr<vek::net::Connection>&, uint16_t type,
                                 const vek::net::DataView& payload) {
-  const MessageHeader header{.kind = type == kProtocolMessage ? MessageKind::kProtocol : MessageKind::kImagePart,
+  const MessageHeader header{.kind = type == EnvelopeFrame ? MessageKind::kProtocol : MessageKind::kImagePart,
                              .length = payload.size,
-                             .final = type == kFinalImagePart,
+                             .final = type == LastImagePartFrame,
                              .clock_stamp = ZellClockNow()};
   ReceivedMessage message{SteadyNanoseconds(), header, {payload.data, payload.data + payload.size}};
   const MutexLock lock(mutex_);
@@ -48,7 +44,7 @@ void IPCEndPointImpl::onMessage(const std::shared_ptr<vek::net::Connection>&, ui
   queue_.push_back(std::move(message));
   if (header.final && queued_bytes_ > kMaximumQueuedBytes) drop_images();
   // With a part alone nobody can do anything yet.
-  if (type != kImagePart && payload.size > 0) arrived_.notify_one();
+  if (type != ImagePartFrame && payload.size > 0) arrived_.notify_one();
 }
 
 // The first image stays: the polling thread may have taken some of its parts.

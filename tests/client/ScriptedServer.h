@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <list>
+#include <span>
 #include <string>
 
 #include "ZellC.h"
@@ -63,14 +64,12 @@ class ScriptedServer : vek::net::ServerListener, vek::net::MessageObserver {
     return message;
   }
 
-  // To the client that came last, if any.
+  // All of these: to the client that came last, if any.
   void send(uint16_t type, const vek::net::DataView& bytes) {
-    std::shared_ptr<vek::net::Connection> client;
-    {
-      const MutexLock lock(mutex_);
-      client = client_;
-    }
-    if (client) client->send(type, bytes);
+    if (const auto client = latest_client()) client->send(type, bytes);
+  }
+  void send(std::span<const vek::net::SharedFrame> frames) {
+    if (const auto client = latest_client()) client->sendShared(frames);
   }
   void send(const Message::Message& message) {
     const std::string bytes = message.SerializeAsString();
@@ -99,6 +98,11 @@ class ScriptedServer : vek::net::ServerListener, vek::net::MessageObserver {
 
  private:
   std::string path() const { return (directory_.path() / "server").string(); }
+
+  std::shared_ptr<vek::net::Connection> latest_client() ZELL_EXCLUDES(mutex_) {
+    const MutexLock lock(mutex_);
+    return client_;
+  }
 
   void onClientConnected(const std::shared_ptr<vek::net::Server>&,
                          const std::shared_ptr<vek::net::Connection>& connection) override {

@@ -14,7 +14,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr size_t kBytesPerRead = 1 << 16;
+constexpr size_t kBytesPerRead = 1 << 18;
 constexpr size_t kBytesPerWrite = 1 << 18;  // an image is mostly written in one or two calls
 constexpr int kFramesPerTurn = 64;          // then the other connections get their turn
 constexpr int kWritesPerTurn = 4;
