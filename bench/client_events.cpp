@@ -79,6 +79,7 @@ struct Layer : ClientLayerStub {
     if (event) stopwatch.taken();
     return event;
   }
+  void wake() override { out.wake(); }
   EventQueue<ClientEventOut> out{"bench_client_out"};
   Stopwatch stopwatch;
 };

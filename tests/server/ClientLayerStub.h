@@ -7,6 +7,7 @@ namespace zell {
 
 struct ClientLayerStub : IClientLayer {
   std::shared_ptr<ClientEventOut> get_next_event(std::chrono::milliseconds) override { return nullptr; }
+  void wake() override {}
   void push_event(std::shared_ptr<ClientEventIn>) override {}
   std::vector<DeviceSummary> get_devices() override { return {}; }
   std::optional<DeviceDetails> get_device_info(uint32_t) override { return std::nullopt; }

@@ -39,14 +39,23 @@ class EventQueue {
     not_empty_.notify_one();
   }
 
-  // The oldest event, also when it has gone stale since the last push; null when none came in time.
+  // The oldest event, also when it has gone stale since the last push; null when none came in time or after a wake.
   std::shared_ptr<T> pop(std::chrono::milliseconds timeout) ZELL_EXCLUDES(mutex_) {
     MutexLock lock(mutex_);
-    const auto has_event = [this]() ZELL_REQUIRES(mutex_) { return !events_.empty(); };
-    if (!has_event() && (timeout.count() == 0 || !not_empty_.wait_for(lock, timeout, has_event))) return nullptr;
+    const auto is_called = [this]() ZELL_REQUIRES(mutex_) { return woken_ || !events_.empty(); };
+    if (!is_called() && timeout.count() != 0) not_empty_.wait_for(lock, timeout, is_called);
+    woken_ = false;
+    if (events_.empty()) return nullptr;
     std::shared_ptr<T> event = std::move(events_.front());
     events_.pop_front();
     return event;
+  }
+
+  // Lets the pop that waits, or otherwise the next one, return without waiting: there is something else to do.
+  void wake() ZELL_EXCLUDES(mutex_) {
+    const MutexLock lock(mutex_);
+    woken_ = true;
+    not_empty_.notify_one();
   }
 
   // Later pushes do nothing; what is queued can still be popped.
@@ -60,6 +69,7 @@ class EventQueue {
   Mutex mutex_;
   Condition not_empty_;
   std::deque<std::shared_ptr<T>> events_ ZELL_GUARDED_BY(mutex_);
+  bool woken_ ZELL_GUARDED_BY(mutex_) = false;
   bool closed_ ZELL_GUARDED_BY(mutex_) = false;
 };
 

@@ -27,6 +27,7 @@ class ClientLayer : public IClientLayer {
   void stop();
 
   std::shared_ptr<ClientEventOut> get_next_event(std::chrono::milliseconds timeout) override;
+  void wake() override { client_out_.wake(); }
   void push_event(std::shared_ptr<ClientEventIn> event) override;
 
   std::vector<DeviceSummary> get_devices() override;

@@ -51,8 +51,9 @@ class IClientLayer {
  public:
   virtual ~IClientLayer() = default;
 
-  // The oldest event for the clients; empty when none came in time.
+  // The oldest event for the clients; empty when none came in time, or when `wake` was called since the last time.
   virtual std::shared_ptr<ClientEventOut> get_next_event(std::chrono::milliseconds timeout) = 0;
+  virtual void wake() = 0;
   virtual void push_event(std::shared_ptr<ClientEventIn> event) = 0;
 
   virtual std::vector<DeviceSummary> get_devices() = 0;  // by ascending id

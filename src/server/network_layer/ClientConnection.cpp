@@ -46,6 +46,7 @@ void ClientConnection::onMessage(const std::shared_ptr<vek::net::Connection>& co
   const auto added = inbox_.add(message);
   if (added == ClientInbox::Added::kFirst) {
     network_queue_.push(std::make_shared<kr::NetworkLayerEvent>(client_id_));
+    client_layer_.wake();  // the thread that reads the queue waits for an event
   } else if (added == ClientInbox::Added::kRefused) {
     ZELL_LOG(server, warning, "Disconnecting client {}, which asks for more than can be answered", client_id_);
     inbox_.clear();

@@ -12,8 +12,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Requests wait for as long as the thread waits for an event.
-constexpr auto wait_for_event = 5ms;
+// Requests end the wait early; clients that have gone are noticed after it.
+constexpr auto wait_for_event = 50ms;
 // Then the events get their turn, however much the clients ask for.
 constexpr auto longest_time_for_requests = 1ms;
 
@@ -74,6 +74,7 @@ bool NetworkLayer::try_to_serve(const std::shared_ptr<vek::net::Server>& server)
 void NetworkLayer::stop() {
   stopping_ = true;
   network_queue_.close();
+  client_layer_.wake();
   if (thread_.joinable()) thread_.join();
   if (server_) {
     server_->removeListener(&clients_);

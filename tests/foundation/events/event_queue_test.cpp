@@ -48,6 +48,20 @@ TEST(EventQueue, APopWaitsForAPushOfAnotherThread) {
   EXPECT_EQ(queue.pop(5ms), nullptr);
 }
 
+TEST(EventQueue, AWakeEndsOneWaitAndLosesNoEvent) {
+  zell::EventQueue<Numbered> queue("test_wake");
+  queue.wake();
+  EXPECT_EQ(queue.pop(60s), nullptr);
+  std::jthread other([&] {
+    std::this_thread::sleep_for(20ms);
+    queue.wake();
+  });
+  EXPECT_EQ(queue.pop(60s), nullptr);
+  queue.wake();
+  queue.push(std::make_shared<Numbered>(1, kForever));
+  EXPECT_EQ(queue.pop(60s)->number, 1);
+}
+
 TEST(EventQueue, AfterCloseOnlyWhatWasQueuedComesOut) {
   zell::EventQueue<Numbered> queue("test_close");
   queue.push(std::make_shared<Numbered>(1, kForever));

@@ -52,6 +52,7 @@ struct RecordingClientLayer : ClientLayerStub, IClientEventInHandler {
     if (broken) throw std::runtime_error("broken");
     return out.pop(timeout);
   }
+  void wake() override { out.wake(); }
   void push_event(std::shared_ptr<ClientEventIn> event) override { event->accept(*this); }
 
   template <class... Arguments>
