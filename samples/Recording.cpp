@@ -6,8 +6,8 @@
 #include <opencv2/imgproc.hpp>
 
 #include "calibration/ZellCalibration.h"
-#include "cameras/recording/BigEndian.h"
 #include "cameras/recording/IdxImages.h"
+#include "foundation/streams/BigEndian.h"
 #include "samples/HandCurves.h"
 #include "samples/HandImage.h"
 
@@ -56,8 +56,8 @@ std::vector<uint8_t> recording() {
   std::vector<uint8_t> file;
   constexpr size_t image_size = size_t{image_side} * image_side;
   file.reserve(16 + 2 * frame_count * image_size);
-  kr::append_big_endian(file, kr::kIdxImages);
-  for (const uint32_t size : {2 * frame_count, image_side, image_side}) kr::append_big_endian(file, size);
+  zell::append_big_endian(file, kr::kIdxImages);
+  for (const uint32_t size : {2 * frame_count, image_side, image_side}) zell::append_big_endian(file, size);
   for (int frame = 0; frame < frame_count; ++frame) {
     for (const uint32_t camera : {0, 1}) {
       cv::Mat image = cv::Mat::zeros(image_side, image_side, CV_8UC1);

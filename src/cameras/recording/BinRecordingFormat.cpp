@@ -7,8 +7,8 @@
 #include <system_error>
 #include <vector>
 
-#include "cameras/recording/BigEndian.h"
 #include "cameras/recording/IdxImages.h"
+#include "foundation/streams/BigEndian.h"
 
 namespace kr {
 namespace {
@@ -41,10 +41,10 @@ void BinRecordingFormat::append_frame(const RecordingFrame& frame) {
 
 uint64_t BinRecordingFormat::complete(uint64_t frames) {
   std::vector<uint8_t> words;
-  append_big_endian(words, kIdxImages);
-  append_big_endian(words, static_cast<uint32_t>(frames * static_cast<uint64_t>(header().num_cameras)));
-  append_big_endian(words, static_cast<uint32_t>(header().frame_height));
-  append_big_endian(words, static_cast<uint32_t>(header().frame_width));
+  zell::append_big_endian(words, kIdxImages);
+  zell::append_big_endian(words, static_cast<uint32_t>(frames * static_cast<uint64_t>(header().num_cameras)));
+  zell::append_big_endian(words, static_cast<uint32_t>(header().frame_height));
+  zell::append_big_endian(words, static_cast<uint32_t>(header().frame_width));
   file_.overwrite(0, words);
   file_.close();
   return frames;

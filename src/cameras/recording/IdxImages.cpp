@@ -6,7 +6,7 @@
 #include <limits>
 #include <stdexcept>
 
-#include "cameras/recording/BigEndian.h"
+#include "foundation/streams/BigEndian.h"
 
 namespace kr {
 namespace {
@@ -20,7 +20,7 @@ uint32_t read_count(std::istream& stream) {
     throw std::runtime_error(
         fmt::format("Attempted to read 4 bytes, but actually read {} bytes from istream.", stream.gcount()));
   }
-  return read_big_endian<uint32_t>(bytes.data());
+  return zell::load_big_endian<uint32_t>(bytes.data());
 }
 
 uint64_t bytes_behind_header(std::istream& stream) {
@@ -49,7 +49,8 @@ void check_length(uint32_t count, uint32_t rows, uint32_t columns, uint64_t leng
 IdxImages ReadIdxImages(std::istream& stream) {
   std::array<uint8_t, 4> magic{};
   stream.read(reinterpret_cast<char*>(magic.data()), magic.size());
-  if (read_big_endian<uint32_t>(magic.data()) != kIdxImages) throw std::runtime_error("Unrecognized magic number");
+  if (zell::load_big_endian<uint32_t>(magic.data()) != kIdxImages)
+    throw std::runtime_error("Unrecognized magic number");
   const uint32_t count = read_count(stream);
   const uint32_t rows = read_count(stream);
   const uint32_t columns = read_count(stream);

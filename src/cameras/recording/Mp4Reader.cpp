@@ -7,7 +7,7 @@
 #include <span>
 #include <stdexcept>
 
-#include "cameras/recording/BigEndian.h"
+#include "foundation/streams/BigEndian.h"
 
 namespace kr {
 namespace {
@@ -19,7 +19,7 @@ template <typename T>
 std::optional<T> read_number(const InputFile& file, uint64_t offset) {
   std::array<uint8_t, sizeof(T)> bytes;
   if (!file.read(offset, bytes)) return std::nullopt;
-  return read_big_endian<T>(bytes.data());
+  return zell::load_big_endian<T>(bytes.data());
 }
 
 struct Box {
@@ -34,12 +34,12 @@ std::optional<Box> take_box(const InputFile& file, Mp4Range& range) {
   std::array<uint8_t, 16> head;
   const uint64_t left = range.end - range.begin;
   if (left < 8 || !file.read(range.begin, std::span(head).first(8))) return std::nullopt;
-  uint64_t size = read_big_endian<uint32_t>(head.data());
+  uint64_t size = zell::load_big_endian<uint32_t>(head.data());
   uint64_t head_size = 8;
   if (size == 1) {
     head_size = 16;
     if (left < 16 || !file.read(range.begin, head)) return std::nullopt;
-    size = read_big_endian<uint64_t>(head.data() + 8);
+    size = zell::load_big_endian<uint64_t>(head.data() + 8);
   } else if (size == 0) {
     size = left;  // up to the end
   }

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <utility>
 
-#include "cameras/recording/BigEndian.h"
+#include "foundation/streams/BigEndian.h"
 
 namespace kr {
 namespace {
@@ -47,9 +47,9 @@ class Mp4Writer::Boxes {
   }
 
   void byte(uint8_t value) { bytes_.push_back(value); }
-  void half(uint16_t value) { append_big_endian(bytes_, value); }
-  void word(uint32_t value) { append_big_endian(bytes_, value); }
-  void wide(uint64_t value) { append_big_endian(bytes_, value); }
+  void half(uint16_t value) { zell::append_big_endian(bytes_, value); }
+  void word(uint32_t value) { zell::append_big_endian(bytes_, value); }
+  void wide(uint64_t value) { zell::append_big_endian(bytes_, value); }
   void zeros(size_t count) { bytes_.resize(bytes_.size() + count); }
   void text(std::string_view value) {
     for (const char character : value) byte(static_cast<uint8_t>(character));
@@ -76,9 +76,9 @@ Mp4Writer::Mp4Writer(const std::string& path) : file_(path) {
   data_start_ = file_.size();
 
   std::vector<uint8_t> data_box;
-  append_big_endian<uint32_t>(data_box, 1);  // the size follows the type, in 64 bits
+  zell::append_big_endian<uint32_t>(data_box, 1);  // the size follows the type, in 64 bits
   for (const char letter : "mdat"sv) data_box.push_back(static_cast<uint8_t>(letter));
-  append_big_endian<uint64_t>(data_box, 16);
+  zell::append_big_endian<uint64_t>(data_box, 16);
   file_.append(data_box);
 }
 
@@ -113,7 +113,7 @@ void Mp4Writer::write_index() {
   const uint64_t data_end = file_.size();
   file_.append(make_index());
   std::vector<uint8_t> size;
-  append_big_endian<uint64_t>(size, data_end - data_start_);
+  zell::append_big_endian<uint64_t>(size, data_end - data_start_);
   file_.overwrite(data_start_ + 8, size);
 }
 

@@ -83,7 +83,7 @@ template <int step>
 void run_rounds(const ColumnTables& columns, const std::array<uint8_t, 256>& box, const uint32_t* keys, int rounds,
                 const uint8_t* input, uint8_t* output) {
   std::array<uint32_t, 4> state;
-  for (int i = 0; i < 4; ++i) state[i] = load_big_endian(input + 4 * i) ^ keys[i];
+  for (int i = 0; i < 4; ++i) state[i] = load_big_endian<uint32_t>(input + 4 * i) ^ keys[i];
   for (int round = 1; round < rounds; ++round) {
     keys += 4;
     std::array<uint32_t, 4> next;
@@ -122,7 +122,7 @@ bool AesSetKey(AesContext& context, const uint8_t* key, int key_bits) {
   uint8_t round_constant = 1;
   for (int i = 0; i < 4 * (context.rounds + 1); ++i) {
     if (i < key_words) {
-      words[i] = load_big_endian(key + 4 * i);
+      words[i] = load_big_endian<uint32_t>(key + 4 * i);
       continue;
     }
     uint32_t word = words[i - 1];

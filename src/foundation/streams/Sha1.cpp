@@ -17,7 +17,7 @@ using State = std::array<uint32_t, 5>;
 
 void add_block(State& state, const uint8_t* block) {
   uint32_t schedule[80];
-  for (int i = 0; i < 16; ++i) schedule[i] = load_big_endian(block + 4 * i);
+  for (int i = 0; i < 16; ++i) schedule[i] = load_big_endian<uint32_t>(block + 4 * i);
   for (int i = 16; i < 80; ++i)
     schedule[i] = std::rotl(schedule[i - 3] ^ schedule[i - 8] ^ schedule[i - 14] ^ schedule[i - 16], 1);
 

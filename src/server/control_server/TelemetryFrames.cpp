@@ -8,21 +8,18 @@
 #include "data/HandRecords.h"
 #include "foundation/json/JsonValue.h"
 #include "foundation/metrics/StatsCounter.h"
+#include "foundation/streams/BigEndian.h"
 
 namespace {
 
 enum class FrameKind : uint8_t { Image = 1, Patch = 2, HandPose = 3 };
 
-void append_number(std::string& frame, uint32_t number) {
-  for (int shift = 24; shift >= 0; shift -= 8) frame.push_back(static_cast<char>(number >> shift));
-}
-
 std::string image_header(int32_t width, int32_t height) {
   std::string frame;
   frame.reserve(9 + static_cast<size_t>(width) * height);
   frame.push_back(static_cast<char>(FrameKind::Image));
-  append_number(frame, width);
-  append_number(frame, height);
+  zell::append_big_endian<uint32_t>(frame, width);
+  zell::append_big_endian<uint32_t>(frame, height);
   return frame;
 }
 
@@ -44,9 +41,9 @@ std::string image_frame(const cv::Mat& image) {
 std::string patch_frame(uint32_t count, uint32_t length, uint32_t depth, const float* values, size_t value_count,
                         uint8_t index) {
   std::string frame{static_cast<char>(FrameKind::Patch), static_cast<char>(index)};
-  append_number(frame, count);
-  append_number(frame, length);
-  append_number(frame, depth);
+  zell::append_big_endian<uint32_t>(frame, count);
+  zell::append_big_endian<uint32_t>(frame, length);
+  zell::append_big_endian<uint32_t>(frame, depth);
   if (value_count == 0) return frame;
 
   const auto [lowest, highest] = std::minmax_element(values, values + value_count);
@@ -66,8 +63,8 @@ std::string patch_frame(uint32_t count, uint32_t length, uint32_t depth, const f
 std::string hand_pose_frame(const float* values, size_t count) {
   std::string frame{static_cast<char>(FrameKind::HandPose)};
   frame.reserve(5 + 4 * count);
-  append_number(frame, static_cast<uint32_t>(count));
-  for (size_t i = 0; i < count; ++i) append_number(frame, std::bit_cast<uint32_t>(values[i]));
+  zell::append_big_endian<uint32_t>(frame, count);
+  for (size_t i = 0; i < count; ++i) zell::append_big_endian(frame, std::bit_cast<uint32_t>(values[i]));
   return frame;
 }
 
