@@ -7,6 +7,7 @@
 #include "bench/WebsocketEcho.h"
 #include "server/control_server/BroadcastServerHost.h"
 #include "server/handlers/RequestHandlers.h"
+#include "tests/FreePort.h"
 #include "tests/WebsocketPeer.h"
 #include "tests/server/handlers/Layers.h"
 

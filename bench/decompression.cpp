@@ -1,18 +1,17 @@
 // What our streams and resource files add to the bare libraries, which decode from memory to memory.
 #include <benchmark/benchmark.h>
 #include <bzlib.h>
-#include <unistd.h>
 #include <zlib.h>
 #include <zstd.h>
 
 #include <filesystem>
-#include <fstream>
 #include <string>
 #include <vector>
 
 #include "foundation/config/ResourceFile.h"
 #include "foundation/streams/BufferedStream.h"
 #include "foundation/streams/CompressionStream.h"
+#include "tests/TemporaryDirectory.h"
 
 namespace {
 
@@ -91,12 +90,11 @@ struct ZstdFile {
   ZstdFile() {
     bytes.resize(ZSTD_compressBound(data().size()));
     bytes.resize(ZSTD_compress(bytes.data(), bytes.size(), data().data(), data().size(), 3));
-    std::ofstream(path, std::ios::binary) << bytes;
+    path = directory.write("recording.zst", bytes);
   }
-  ~ZstdFile() { std::filesystem::remove(path); }
   std::string bytes;
-  const std::filesystem::path path =
-      std::filesystem::temp_directory_path() / ("bench_decompression_" + std::to_string(getpid()) + ".zst");
+  const TemporaryDirectory directory;
+  std::filesystem::path path;
 };
 
 const ZstdFile& zstd_file() {

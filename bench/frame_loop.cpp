@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "cameras/capture/fake/CaptureDevice.h"
+#include "tests/StubRegistry.h"
 #include "tests/cameras/ScriptedVideo.h"
 #include "tests/tracking/runner/StubTracking.h"
 
@@ -55,11 +56,6 @@ class FrameCounter : public ReportLog {
   uint64_t seen_ = 0;
 };
 
-struct NoRegistry : zell::UIThreadRegistry {
-  uint32_t RegisterCallback(const std::function<void()>&) override { return 0; }
-  void UnregisterCallback(uint32_t) override {}
-};
-
 void Baseline_BareReadLoop(benchmark::State& state) {
   const auto camera = open_camera(state.range(0));
   for (auto _ : state) benchmark::DoNotOptimize(camera->read());
@@ -68,7 +64,7 @@ void Baseline_BareReadLoop(benchmark::State& state) {
 
 void FrameLoop(benchmark::State& state) {
   FrameCounter frames;
-  NoRegistry registry;
+  StubRegistry registry;
   zell::Config config("");
   const auto creator = std::make_shared<StubCreator>();
   creator->models = {MakeModel(1, {640, 400})};

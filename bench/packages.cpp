@@ -2,7 +2,6 @@
 // directory of 50 packages beside merely reading the start of each file.
 #include <benchmark/benchmark.h>
 #include <openssl/evp.h>
-#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -13,6 +12,7 @@
 #include "foundation/serialization/DescribeRecord.h"
 #include "foundation/serialization/OArchiveZellSerial.h"
 #include "foundation/streams/StreamAdapters.h"
+#include "tests/TemporaryDirectory.h"
 
 namespace {
 
@@ -90,19 +90,15 @@ class Directory {
     ZellResourceFile package;
     for (int i = 0; i < 10; ++i)
       package.resources.push_back(make_resource("part" + std::to_string(i), std::string(100'000, 'x')));
-    std::filesystem::create_directory(path);
     const std::string bytes = write_package(package);
-    for (int i = 0; i < 50; ++i) std::ofstream(path / (std::to_string(i) + ".zdat"), std::ios::binary) << bytes;
+    for (int i = 0; i < 50; ++i) directory.write(std::to_string(i) + ".zdat", bytes);
   }
-  ~Directory() { std::filesystem::remove_all(path); }
-
-  const std::filesystem::path path =
-      std::filesystem::temp_directory_path() / ("bench_packages_" + std::to_string(getpid()));
+  const TemporaryDirectory directory;
 };
 
 const std::filesystem::path& directory() {
   static const Directory made;
-  return made.path;
+  return made.directory.path();
 }
 
 void first_4_kb_of_50_files(benchmark::State& state) {

@@ -20,6 +20,8 @@
 #include "server/client_layer/ClientLayer.h"
 #include "server/core_layer/CoreLayer.h"
 #include "server/network_layer/NetworkLayer.h"
+#include "tests/FreePort.h"
+#include "tests/StubRegistry.h"
 #include "tests/TemporaryDirectory.h"
 #include "tracking/evaluator/ModelStageEvaluator.h"
 #include "tracking/model/ModelManager.h"
@@ -74,11 +76,6 @@ class OneCamera : public IDeviceLayer {
   const std::shared_ptr<CaptureDevice> camera_;
 };
 
-struct NoRegistry : UIThreadRegistry {
-  uint32_t RegisterCallback(const std::function<void()>&) override { return 0; }
-  void UnregisterCallback(uint32_t) override {}
-};
-
 struct MeasuredCoreLayer : CoreLayer {
   MeasuredCoreLayer(Config& config, IDeviceLayer& devices, UIThreadRegistry& registry, Passages& passages)
       : CoreLayer(config, devices, registry), passages(passages) {}
@@ -105,11 +102,6 @@ struct MeasuredClientLayer : ClientLayer {
   std::atomic<int> frames = 0;
 };
 
-uint16_t free_port() {
-  asio::io_context context;
-  return asio::ip::tcp::acceptor(context, {asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
-}
-
 // All layers of the server.
 class Server {
  public:
@@ -133,7 +125,7 @@ class Server {
   Passages passages_;
   const TemporaryDirectory directory_;
   Config config_{""};
-  NoRegistry registry_;
+  StubRegistry registry_;
   OneCamera devices_{passages_};
   MeasuredCoreLayer core_{config_, devices_, registry_, passages_};
   MeasuredClientLayer clients_{core_, directory_.path() / "settings.json", passages_};
@@ -181,7 +173,9 @@ class Durations {
 double processor_microseconds() {
   rusage usage{};
   getrusage(RUSAGE_SELF, &usage);
-  const auto of = [](const timeval& time) { return 1e6 * static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec); };
+  const auto of = [](const timeval& time) {
+    return 1e6 * static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec);
+  };
   return of(usage.ru_utime) + of(usage.ru_stime);
 }
 
@@ -203,7 +197,7 @@ void Baseline_ProcessorTimeOfTheNetwork(benchmark::State& state) {
 BENCHMARK(Baseline_ProcessorTimeOfTheNetwork)->Iterations(kFrames)->UseRealTime()->Unit(benchmark::kMicrosecond);
 
 void ProcessorTimeOfTheServer(benchmark::State& state) {
-  const uint16_t port = free_port();
+  const uint16_t port = test_support::free_port();
   const pid_t application = fork();
   if (application == 0) {
     for (Application polling(port);;) polling.wait_for_frame();
@@ -269,7 +263,7 @@ void Baseline_HandOversWithoutWork(benchmark::State& state) {
 BENCHMARK(Baseline_HandOversWithoutWork)->Iterations(kFrames)->UseRealTime()->Unit(benchmark::kMicrosecond);
 
 void FrameToPoll(benchmark::State& state) {
-  const uint16_t port = free_port();
+  const uint16_t port = test_support::free_port();
   const Server server(port);
   Application application(port);
   for (int i = 0; i < 100; ++i) application.wait_for_frame();

@@ -15,13 +15,6 @@
 
 namespace test_support {
 
-// A port that was free a moment ago.
-inline uint16_t free_port() {
-  asio::io_context context;
-  asio::ip::tcp::acceptor acceptor(context, {asio::ip::address_v4::loopback(), 0});
-  return acceptor.local_endpoint().port();
-}
-
 class WebsocketPeer {
  public:
   enum Opcode : uint8_t { Text = 1, Binary = 2, Close = 8 };

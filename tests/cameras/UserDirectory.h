@@ -4,8 +4,6 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 #include <string>
 
 #include "foundation/paths/Directories.h"
@@ -17,19 +15,17 @@ class UserDirectoryTest : public testing::Test {
     for (const auto& entry : std::filesystem::directory_iterator(directory())) std::filesystem::remove_all(entry);
   }
 
-  static const std::filesystem::path& directory() {
+  static const std::filesystem::path& directory() { return temporary().path(); }
+
+  static void write(const std::string& name, const std::string& text) { temporary().write(name, text); }
+
+  static std::string read(const std::string& name) { return temporary().read(name); }
+
+ private:
+  static const TemporaryDirectory& temporary() {
     static const TemporaryDirectory temporary;
     static const bool is_set = (zell::SetUserAccessibleDirectory(temporary.path()), true);
     static_cast<void>(is_set);
-    return temporary.path();
-  }
-
-  static void write(const std::string& name, const std::string& text) {
-    std::ofstream(directory() / name, std::ios::binary) << text;
-  }
-
-  static std::string read(const std::string& name) {
-    std::ifstream file(directory() / name, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
+    return temporary;
   }
 };

@@ -6,8 +6,9 @@
 #include "ZellC.h"
 #include "server/control_server/BroadcastServerHost.h"
 #include "tests/CapturedLog.h"
+#include "tests/FreePort.h"
+#include "tests/SettingsDirectory.h"
 #include "tests/WebsocketPeer.h"
-#include "tests/client/SettingsDirectory.h"
 
 namespace {
 

@@ -3,30 +3,23 @@
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <string>
 #include <vector>
 
 #include "cameras/recording/RecordingFrame.h"
+#include "tests/TemporaryDirectory.h"
 
 namespace kr {
 
 // A folder of its own for each test, removed with it.
 class RecordingTest : public testing::Test {
  protected:
-  RecordingTest() {
-    std::string name = (std::filesystem::temp_directory_path() / "recording_XXXXXX").string();
-    if (::mkdtemp(name.data()) == nullptr) throw std::runtime_error("no folder for the test");
-    folder_ = name;
-  }
-  ~RecordingTest() override { std::filesystem::remove_all(folder_); }
-
-  std::string path(const std::string& name) const { return folder_ / name; }
+  std::string path(const std::string& name) const { return folder_.path() / name; }
 
  private:
-  std::filesystem::path folder_;
+  const TemporaryDirectory folder_;
 };
 
 inline std::vector<uint8_t> read_file(const std::string& path) {

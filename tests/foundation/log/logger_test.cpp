@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
-#include <iterator>
 #include <thread>
 #include <vector>
 
@@ -20,10 +19,7 @@ namespace {
 
 class LoggerTest : public testing::Test {
  protected:
-  std::string read(const std::string& name) const {
-    std::ifstream file(directory_.path() / name);
-    return {std::istreambuf_iterator<char>(file), {}};
-  }
+  std::string read(const std::string& name) const { return directory_.read(name); }
   bool has_files() const { return !std::filesystem::is_empty(directory_.path()); }
 
   TemporaryDirectory directory_;

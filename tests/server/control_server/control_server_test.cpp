@@ -9,6 +9,7 @@
 #include <opencv2/core/mat.hpp>
 
 #include "server/control_server/BroadcastServerHost.h"
+#include "tests/FreePort.h"
 #include "tests/WebsocketPeer.h"
 
 using namespace std::chrono_literals;

@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "cameras/device_layer/IDeviceLayer.h"
-#include "foundation/system/UIThreadRegistry.h"
 #include "foundation/threads/Mutex.h"
 #include "server/core_layer/CoreLayer.h"
+#include "tests/StubRegistry.h"
 #include "tests/tracking/runner/ScriptedDevice.h"
 #include "tests/tracking/runner/StubTracking.h"
 
@@ -68,11 +68,6 @@ class StubDevices : public zell::IDeviceLayer {
   zell::DeviceUpdateListener* listener_ = nullptr;
   mutable zell::Mutex mutex_;
   std::map<uint32_t, std::shared_ptr<ScriptedDevice>> devices_;
-};
-
-struct StubRegistry : zell::UIThreadRegistry {
-  uint32_t RegisterCallback(const std::function<void()>&) override { return 0; }
-  void UnregisterCallback(uint32_t) override {}
 };
 
 // Real runners that share the creator.

@@ -3,6 +3,7 @@
 
 #include "foundation/metrics/StatsCounter.h"
 #include "server/handlers/RequestHandlers.h"
+#include "tests/FreePort.h"
 #include "tests/WebsocketPeer.h"
 #include "tests/server/handlers/Layers.h"
 
@@ -70,7 +71,8 @@ TEST_F(Requests, AboutSettings) {
       {"GetCameraOrientation", R"({"device_id":"07"})", "error: No active device at ID: 7"},
       {"GetCameraOrientation", R"({"device_id":"123456789012345678901234567890"})",
        "error: Could not convert 123456789012345678901234567890 to numeric value, request ID is too high."},
-      {"SetCameraOrientation", R"({"camera_orientation":"inverted","device_id":2})", "", "orientation 2 fixed-inverted"},
+      {"SetCameraOrientation", R"({"camera_orientation":"inverted","device_id":2})", "",
+       "orientation 2 fixed-inverted"},
       {"SetCameraOrientation", R"({"camera_orientation":"automatic","device_id":2})",
        "error: Failed to set device orientation", "orientation 2 automatic"},
       {"SetCameraOrientation", R"({"camera_orientation":"sideways"})",
@@ -81,7 +83,8 @@ TEST_F(Requests, AboutSettings) {
        R"({"device_id":2,"grey_level":100,"left":0.000000,"lower":0.500000,"right":1.000000,"upper":0.250000})"},
       {"GetImageMask", "{}",
        R"({"device_id":-1,"grey_level":0,"left":0.000000,"lower":0.000000,"right":0.000000,"upper":0.000000})"},
-      {"SetImageMask", R"({"device_id":9,"grey_level":100.900000,"lower":"0.5","upper":7})", "", "mask 9: 0.5 7 0 0 100"},
+      {"SetImageMask", R"({"device_id":9,"grey_level":100.900000,"lower":"0.5","upper":7})", "",
+       "mask 9: 0.5 7 0 0 100"},
       {"SetImageMask", R"({"lower":1})", "error: device_id was not found"},
       {"GetAllowImages", "", "true"},
       {"SetAllowImages", "true", ""},
@@ -159,7 +162,8 @@ TEST_F(Requests, AboutTheCamera) {
       {"RebootDevice", R"({"device_id":2})", R"({"device_id":2})"},
   };
   for (const Exchange& exchange : exchanges) expect(exchange);
-  const std::string with_transform = R"({"device_id":2,"device_transform":[)" + transform + R"(],"transform_origin":1})";
+  const std::string with_transform =
+      R"({"device_id":2,"device_transform":[)" + transform + R"(],"transform_origin":1})";
   EXPECT_NE(peer->ask(R"({"type":"SetDeviceTransform","payload":)" + with_transform + "}").find(R"("status":0)"),
             std::string::npos);
   EXPECT_EQ(calls.take(), "transform 2 0.5 1");
@@ -242,9 +246,14 @@ TEST_F(Requests, AboutCounters) {
       {"GetFrameMetrics", R"({"device_id":1})",
        R"({"evaluator_duration":6,"tracking_dropped_frame":3,"tracking_frame_id":1,"tracking_frame_timestamp":0,)"
        R"("tracking_framerate":5,"tracking_input_latency":0,"tracking_latency":4,"tracking_processed_frame":2})"},
-      {"GetFramesProcessed", "", "2"},   {"GetFramesDropped", "", "3"},     {"GetTrackingLatency", "", "4"},
-      {"GetInputLatency", "", "0"},      {"GetFrameTimestamp", "", "0"},    {"GetTrackingFramerate", "", "5"},
-      {"GetEvaluatorDuration", "", "6"}, {"GetEvaluatorDurationStages", "", "[7,[8,9],10]"},
+      {"GetFramesProcessed", "", "2"},
+      {"GetFramesDropped", "", "3"},
+      {"GetTrackingLatency", "", "4"},
+      {"GetInputLatency", "", "0"},
+      {"GetFrameTimestamp", "", "0"},
+      {"GetTrackingFramerate", "", "5"},
+      {"GetEvaluatorDuration", "", "6"},
+      {"GetEvaluatorDurationStages", "", "[7,[8,9],10]"},
   };
   for (const Exchange& exchange : exchanges) expect(exchange);
 }
@@ -322,8 +331,7 @@ TEST_F(Requests, AsPlainText) {
       {"SetPulseWidth:9", "LED Pulse width set to 9 ns", "pulse 2 9"},
       {"SetPulseWidth:abc", threw + "stoull"},
       {"GetPulseWidth:2", "LedPulseWidth=100"},
-      {"GetPulseWidth:3",
-       "Could not get LED pulse width - - may have failed / may not be available for this device."},
+      {"GetPulseWidth:3", "Could not get LED pulse width - - may have failed / may not be available for this device."},
       {"GetPulseWidth", "LedPulseWidth=100"},
   };
   for (const auto& [text, reply, expected_calls] : with_a_device) {

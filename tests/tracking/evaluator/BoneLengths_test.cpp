@@ -3,10 +3,9 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
-#include <cstdlib>
 #include <string>
 
-#include "tests/TemporaryDirectory.h"
+#include "tests/SettingsDirectory.h"
 #include "tests/models/HandModel.h"
 #include "tracking/evaluator/BoneLengthCorrection.h"
 
@@ -14,10 +13,6 @@ namespace zell {
 namespace {
 
 using testing::ElementsAreArray;
-
-// The settings of this test program, apart from those of the programs next to it.
-const TemporaryDirectory settings;
-const bool settings_are_own = setenv("LIBVESK_CONFIG_DIR", settings.path().c_str(), 1) == 0;
 
 // The thumb's joints lie 1, 2 and 3 apart along x.
 std::vector<float> thumb() {
@@ -85,11 +80,12 @@ TEST(BoneLengths, AreThoseOfTheHandWhenItWasSeenBest) {
 }
 
 TEST(BoneLengths, ComeFromTheUsersFileWhenThereIsOne) {
-  ASSERT_TRUE(settings_are_own);
+  ASSERT_TRUE(settings_directory_is_set);
   const auto write = [](const std::string& ring) {
-    settings.write("user_bone_lengths.json", R"({"thumb_lengths": [1, "2", 3, 99], "index_lengths": [4, 5, 6, 7],
+    settings_directory.write("user_bone_lengths.json",
+                             R"({"thumb_lengths": [1, "2", 3, 99], "index_lengths": [4, 5, 6, 7],
         "middle_lengths": [1, 1, 1, 1], "pinky_lengths": [1, 1, 1, 1], "ring_lengths": )" +
-                                                 ring + "}");
+                                 ring + "}");
   };
   write("[1, 1, 1, 1]");
   const auto lengths = load_user_bone_lengths();

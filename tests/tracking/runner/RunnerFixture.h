@@ -3,7 +3,7 @@
 
 #include "ScriptedDevice.h"
 #include "StubTracking.h"
-#include "foundation/system/UIThreadRegistry.h"
+#include "tests/StubRegistry.h"
 #include "tests/cameras/UserDirectory.h"
 
 class RunnerTest : public UserDirectoryTest {
@@ -77,8 +77,5 @@ class RunnerTest : public UserDirectoryTest {
   std::shared_ptr<zell::CaptureDevice> camera_ = device_;
   std::shared_ptr<zell::TrackingRunner::ResourceCreator> used_creator_ = creator_;
   long settled_ = 0;
-  struct Registry : zell::UIThreadRegistry {
-    uint32_t RegisterCallback(const std::function<void()>&) override { return 0; }
-    void UnregisterCallback(uint32_t) override {}
-  } registry_;
+  StubRegistry registry_;
 };

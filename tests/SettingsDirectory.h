@@ -7,4 +7,4 @@
 #include "tests/TemporaryDirectory.h"
 
 inline const TemporaryDirectory settings_directory;
-inline const int settings_directory_is_set = setenv("LIBVESK_CONFIG_DIR", settings_directory.path().c_str(), 1);
+inline const bool settings_directory_is_set = setenv("LIBVESK_CONFIG_DIR", settings_directory.path().c_str(), 1) == 0;
