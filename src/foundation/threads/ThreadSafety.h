@@ -16,7 +16,6 @@
 #define ZELL_ACQUIRE(...) ZELL_THREAD_SAFETY(acquire_capability(__VA_ARGS__))
 #define ZELL_TRY_ACQUIRE(...) ZELL_THREAD_SAFETY(try_acquire_capability(__VA_ARGS__))
 #define ZELL_RELEASE(...) ZELL_THREAD_SAFETY(release_capability(__VA_ARGS__))
-#define ZELL_RETURN_CAPABILITY(mutex) ZELL_THREAD_SAFETY(lock_returned(mutex))
 #define ZELL_CAPABILITY(name) ZELL_THREAD_SAFETY(capability(name))
 #define ZELL_SCOPED_CAPABILITY ZELL_THREAD_SAFETY(scoped_lockable)
 #define ZELL_UNCHECKED ZELL_THREAD_SAFETY(no_thread_safety_analysis)  // say beside it why
