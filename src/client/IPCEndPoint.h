@@ -8,7 +8,7 @@
 
 namespace zell::glue {
 
-enum class MessageKind : int32_t {
+enum class ReceivedKind : int32_t {
   kNone = 0,       // nothing has arrived
   kProtocol = 1,   // one serialized protocol message
   kImagePart = 2,  // one part of an image message
@@ -16,7 +16,7 @@ enum class MessageKind : int32_t {
 
 // What is known of the oldest message received before it is taken.
 struct MessageHeader {
-  MessageKind kind = MessageKind::kNone;
+  ReceivedKind kind = ReceivedKind::kNone;
   uint64_t length = 0;
   bool final = false;       // the last part of an image message
   int64_t clock_stamp = 0;  // ZellClockNow when it arrived

@@ -34,7 +34,7 @@ bool IPCEndPointImpl::close() {
 
 void IPCEndPointImpl::onMessage(const std::shared_ptr<vek::net::Connection>&, uint16_t type,
                                 const vek::net::DataView& payload) {
-  const MessageHeader header{.kind = type == EnvelopeFrame ? MessageKind::kProtocol : MessageKind::kImagePart,
+  const MessageHeader header{.kind = type == EnvelopeFrame ? ReceivedKind::kProtocol : ReceivedKind::kImagePart,
                              .length = payload.size,
                              .final = type == LastImagePartFrame,
                              .clock_stamp = ZellClockNow()};
@@ -54,7 +54,7 @@ void IPCEndPointImpl::drop_images() {
   bool enough = false;  // changes only behind a final part
   const auto kept_end =
       std::remove_if(end_of_first + 1, queue_.end(), [&](const ReceivedMessage& message) ZELL_REQUIRES(mutex_) {
-        if (enough || message.header.kind != MessageKind::kImagePart) return false;
+        if (enough || message.header.kind != ReceivedKind::kImagePart) return false;
         queued_bytes_ -= message.bytes.size();
         enough = message.header.final && queued_bytes_ <= kMaximumQueuedBytes;
         return true;
@@ -85,7 +85,7 @@ void IPCEndPointImpl::dropStaleMessages() {
   const int64_t now = SteadyNanoseconds();
   const MutexLock lock(mutex_);
   const auto first_fresh = std::find_if(queue_.begin(), queue_.end(), [now](const ReceivedMessage& message) {
-    return message.header.kind == MessageKind::kProtocol && now - message.receive_time < kStaleAge;
+    return message.header.kind == ReceivedKind::kProtocol && now - message.receive_time < kStaleAge;
   });
   // Parts of an image that still arrives would be useless without those before them.
   if (first_fresh - queue_.begin() < 2 || !std::prev(first_fresh)->is_final_part()) return;

@@ -39,7 +39,7 @@ class IPCEndPointImpl : public IPCEndPoint, public vek::net::MessageObserver {
     MessageHeader header;
     std::vector<uint8_t> bytes;
 
-    bool is_final_part() const { return header.kind == MessageKind::kImagePart && header.final; }
+    bool is_final_part() const { return header.kind == ReceivedKind::kImagePart && header.final; }
   };
 
   void drop_images() ZELL_REQUIRES(mutex_);

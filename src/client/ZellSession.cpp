@@ -173,7 +173,7 @@ bool ZellSession::PollEvent(TimePoint deadline) {
     if (event_.IsSet()) return true;
     // In this order: what arrived before the connection was lost is handled first.
     if (IsDisconnected() && !queue_.HasReady() &&
-        endpoint_->waitForMessage(TimePoint()).kind == glue::MessageKind::kNone) {
+        endpoint_->waitForMessage(TimePoint()).kind == glue::ReceivedKind::kNone) {
       if (IsAuthenticated()) lose_connection();
       return event_.IsSet();
     }
@@ -189,10 +189,10 @@ void ZellSession::RunNextCall() {
 
 void ZellSession::HandleRecvMessage(TimePoint deadline) {
   const glue::MessageHeader header = endpoint_->waitForMessage(deadline);
-  if (header.kind == glue::MessageKind::kNone) return;
+  if (header.kind == glue::ReceivedKind::kNone) return;
   receive_time_ = header.clock_stamp;
   endpoint_->receive(incoming_);
-  if (header.kind == glue::MessageKind::kProtocol) {
+  if (header.kind == glue::ReceivedKind::kProtocol) {
     reader_.Read(incoming_);
   } else if (header.final) {
     HandleLastImagePart();

@@ -50,7 +50,7 @@ TYPED_TEST_SUITE(TransportTest, vek::net::Transports);
 TYPED_TEST(TransportTest, QueuesWhatTheServerSendsUntilItIsTaken) {
   const auto client = this->make_client();
   const auto endpoint = this->connected(*client);
-  EXPECT_EQ(endpoint->waitForMessage(now()).kind, MessageKind::kNone);
+  EXPECT_EQ(endpoint->waitForMessage(now()).kind, ReceivedKind::kNone);
 
   const auto server = this->host.client(0);
   server->send(3, DataView("not for clients", 15));
@@ -60,7 +60,7 @@ TYPED_TEST(TransportTest, QueuesWhatTheServerSendsUntilItIsTaken) {
   std::vector<uint8_t> message;
   for (int i = 0; i < 2; ++i) {  // looking doesn't take it
     const MessageHeader header = endpoint->waitForMessage(soon());
-    EXPECT_EQ(header.kind, MessageKind::kProtocol);
+    EXPECT_EQ(header.kind, ReceivedKind::kProtocol);
     EXPECT_EQ(header.length, 5u);
   }
   endpoint->receive(message);
@@ -71,7 +71,7 @@ TYPED_TEST(TransportTest, QueuesWhatTheServerSendsUntilItIsTaken) {
   EXPECT_EQ(vek::net::text(message), "part");
   EXPECT_TRUE(endpoint->waitForMessage(soon()).final);
   endpoint->receive(message);
-  EXPECT_EQ(endpoint->waitForMessage(now()).kind, MessageKind::kNone);
+  EXPECT_EQ(endpoint->waitForMessage(now()).kind, ReceivedKind::kNone);
 
   EXPECT_TRUE(endpoint->send("answer", 6));
   EXPECT_EQ(this->host.recorder.log.wait(1), std::vector<std::string>{"1:answer"});
@@ -100,7 +100,7 @@ TYPED_TEST(TransportTest, ConnectsAnewAfterTheConnectionWasLostOrClosed) {
   const auto client = this->make_client();
   const auto first = this->connected(*client);
   this->host.client(0)->close();
-  EXPECT_EQ(first->waitForMessage(soon()).kind, MessageKind::kNone) << "doesn't wait for a lost connection";
+  EXPECT_EQ(first->waitForMessage(soon()).kind, ReceivedKind::kNone) << "doesn't wait for a lost connection";
   EXPECT_TRUE(eventually([&] { return !client->isConnected(); }));
   EXPECT_TRUE(first->isDisconnected());
 
@@ -136,7 +136,7 @@ class Queue : public testing::Test {
   std::vector<int> take_all() {
     std::vector<int> messages;
     std::vector<uint8_t> bytes;
-    while (endpoint.waitForMessage(now()).kind != MessageKind::kNone) {
+    while (endpoint.waitForMessage(now()).kind != ReceivedKind::kNone) {
       endpoint.receive(bytes);
       messages.push_back(bytes.at(0));
     }
