@@ -4,6 +4,7 @@ import json
 import os
 import pathlib
 import re
+import shlex
 import signal
 import subprocess
 import tempfile
@@ -40,7 +41,8 @@ class ClientLibrary(unittest.TestCase):
     def start_palm_positions(self, server, *arguments):
         """The example, compiled as a developer would, against a server that client_config.json names."""
         environment = {**os.environ, "PKG_CONFIG_PATH": str(self.prefix / "lib/pkgconfig")}
-        flags = run("pkg-config", "--cflags", "--libs", "ZellC", env=environment).split()
+        flags = shlex.split(os.environ["CFLAGS"])  # those of a sanitizer, which a program must share with its libraries
+        flags += run("pkg-config", "--cflags", "--libs", "ZellC", env=environment).split()
         program = self.prefix / "bin/palm_positions"
         strict = ("-std=c99", "-pedantic", "-Wall", "-Wextra", "-Werror")
         run("cc", *strict, HERE / "palm_positions.c", "-o", program, *flags)
