@@ -10,6 +10,7 @@
 
 #include "server/control_server/BroadcastServerHost.h"
 #include "tests/FreePort.h"
+#include "tests/Sanitized.h"
 #include "tests/WebsocketPeer.h"
 
 using namespace std::chrono_literals;
@@ -170,7 +171,7 @@ TEST_F(ControlServer, SubscribersThatNeverReadShareTheirImages) {
     std::this_thread::sleep_for(5ms);
   }
   EXPECT_EQ(connect().ask("Empty"), "");
-  EXPECT_LT(resident_megabytes(), before + 60);
+  EXPECT_LT(resident_megabytes(), before + (kSanitized ? 150 : 60));
 }
 
 TEST_F(ControlServer, FramesAfterTheCloseLeaveNothingInTheLog) {

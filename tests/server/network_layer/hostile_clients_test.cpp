@@ -88,8 +88,8 @@ TEST_F(HostileClientsTest, OneThatNeverReadsCostsTheOthersNothing) {
     ++frames;
   }
   EXPECT_LT(longest, kAtOnce);
-  EXPECT_GT(frames, vek::net::kSanitized ? 50 : 500);
-  EXPECT_LT(resident_megabytes(), before + (vek::net::kSanitized ? 1000 : 50));
+  EXPECT_GT(frames, kSanitized ? 50 : 500);
+  EXPECT_LT(resident_megabytes(), before + (kSanitized ? 1000 : 50));
   EXPECT_TRUE(eventually([this] {
     const auto lines = layer.log.lines();
     return std::find(lines.begin(), lines.end(), "2 disconnected") != lines.end();
@@ -129,7 +129,7 @@ TEST_F(HostileClientsTest, FloodsOfRequestsDelayNobody) {
   EXPECT_LT(slowest_answer(honest), kAtOnce);
   for (auto& thread : hostile) thread.request_stop();
   hostile.clear();
-  EXPECT_LT(resident_megabytes(), before + (vek::net::kSanitized ? 1000 : 100));
+  EXPECT_LT(resident_megabytes(), before + (kSanitized ? 1000 : 100));
 }
 
 TEST_F(HostileClientsTest, FloodsOfConnectionsDelayNobody) {

@@ -10,18 +10,13 @@
 #include <filesystem>
 #include <string>
 
+#include "tests/Sanitized.h"
 #include "wire/net/LocalAsioServer.h"
 #include "wire/net/TCPAsioServer.h"
 
 namespace vek::net {
 
 using namespace std::chrono_literals;
-
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr bool kSanitized = true;
-#else
-constexpr bool kSanitized = false;
-#endif
 
 // Far longer than anything takes: it only ends a test that hangs.
 constexpr auto kPatience = 60s;
