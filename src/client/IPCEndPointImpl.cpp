@@ -39,10 +39,11 @@ void IPCEndPointImpl::onMessage(const std::shared_ptr<vek::net::Connection>&, ui
                              .final = type == LastImagePartFrame,
                              .clock_stamp = ZellClockNow()};
   ReceivedMessage message{SteadyNanoseconds(), header, {payload.data, payload.data + payload.size}};
-  const MutexLock lock(mutex_);
+  MutexLock lock(mutex_);
   queued_bytes_ += payload.size;
   queue_.push_back(std::move(message));
   if (header.final && queued_bytes_ > kMaximumQueuedBytes) drop_images();
+  lock.unlock();  // the woken thread wants it at once
   // With a part alone nobody can do anything yet.
   if (type != ImagePartFrame && payload.size > 0) arrived_.notify_one();
 }

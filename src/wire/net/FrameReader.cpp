@@ -7,7 +7,8 @@ namespace vek::net {
 
 namespace {
 constexpr size_t kLargestKeptBuffer = 16384;
-}
+constexpr size_t kReadAhead = 1 << 17;  // behind a large frame mostly comes another: the parts of an image
+}  // namespace
 
 size_t FrameReader::frame_size() const {
   if (pending() < FrameHeader::kSize) return FrameHeader::kSize;
@@ -31,7 +32,9 @@ std::span<uint8_t> FrameReader::space() {
   taken_ = 0;
   // A buffer made for one large frame is not kept for an idle connection.
   if (buffer_.size == 0 && buffer_.capacity() > kLargestKeptBuffer) buffer_ = PooledBuffer();
-  if (buffer_.capacity() < needed) pools_->growBuffer(buffer_, needed);
+  if (buffer_.capacity() < needed) {
+    pools_->growBuffer(buffer_, needed > kLargestKeptBuffer ? needed + kReadAhead : needed);
+  }
   return {buffer_.data() + buffer_.size, buffer_.capacity() - buffer_.size};
 }
 

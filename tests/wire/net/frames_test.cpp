@@ -66,7 +66,7 @@ TEST(FrameReader, RefusesALengthAboveTheMaximumBeforeItAllocates) {
   FrameReader reader(std::make_shared<BufferPools>());
   feed(reader, std::string("\1\1\0\0\0\0\0\4", 8));  // exactly 64 MiB
   EXPECT_FALSE(reader.next());
-  EXPECT_EQ(reader.space().size(), 64u << 20);
+  EXPECT_GE(reader.space().size(), 64u << 20);
   FrameReader other(std::make_shared<BufferPools>());
   feed(other, std::string("\1\1\0\0\1\0\0\4", 8));
   EXPECT_THROW(other.next(), std::length_error);
