@@ -14,7 +14,8 @@
      ZellDestroyConnection(connection);
 
    Results. Functions that can fail return an eZellResult. After a failure the output arguments are as they were, unless
-   the function says otherwise.
+   the function says otherwise. The functions that choose devices, give them hints or tell their frame rates,
+   temperatures and raw calibrations answer eZellResult_InternalError also while there is no server.
 
    Memory. What an event points to belongs to the library and stays valid until the next poll of the same connection.
    What a function writes goes into memory of the caller. Texts end with a zero byte.
@@ -51,7 +52,7 @@ extern "C" {
 typedef uint32_t eZellResult;
 
 #define eZellResult_Success ((eZellResult)0)
-#define eZellResult_InternalError ((eZellResult)0xE2010000)    /* unexpected; the log file may say more */
+#define eZellResult_InternalError ((eZellResult)0xE2010000)    /* any other failure; the log file may say more */
 #define eZellResult_InvalidArgument ((eZellResult)0xE2010001)  /* a null pointer, or a value out of its range */
 #define eZellResult_BufferTooSmall ((eZellResult)0xE2010003)   /* the caller's record or buffer */
 #define eZellResult_Timeout ((eZellResult)0xE2010004)          /* no event, or no answer, within the given time */
@@ -141,6 +142,8 @@ typedef struct ZellAllocator {
 
 /* ---- Events ---- */
 
+/* The server of this version sends no ConfigResponse, ConfigChange, DroppedFrame, PointMappingChange, LogEvents and
+   HeadPose. */
 typedef enum eZellEventType {
   eZellEventType_None = 0,
   eZellEventType_Connection = 1,              /* ZellConnectionEvent */
@@ -301,10 +304,14 @@ typedef struct ZellImageProperties {
   float y_offset;
 } ZellImageProperties;
 
+/* An image comes as the lens draws it; the pairs at `distortion` tell where to find the pixel of a direction. That of
+   the ray through x and y at distance 1 lies in column 64 * (x * x_scale + x_offset) and row 64 * (y * y_scale +
+   y_offset), counted from the outer edge. It is a position in the image: from the left as a fraction of the width, and
+   from below as a fraction of the height. */
 typedef struct ZellImage {
   ZellImageProperties properties;
   uint64_t calibration_version; /* changes with the calibration; 0 and 1 while there is none */
-  const float* distortion;      /* 64 x 64 pairs that map the undistorted image to this one */
+  const float* distortion;      /* 64 x 64 pairs, row by row */
   const void* data;             /* the pixels begin at data + offset, row by row */
   uint32_t offset;
 } ZellImage;
@@ -439,8 +446,9 @@ ZELL_API uint64_t ZellTelemetryGetNow(void); /* always 0 */
 /* ---- Policies, tracking mode and settings ---- */
 
 /* Asks for some policies and gives up others, bits as eZellPolicyFlag_Images. A bit must not be in both. The server
-   answers with eZellEventType_Policy. The library asks for images again whenever it has found a server; ask for all
-   else again after eZellEventType_Connection. Any thread. */
+   answers with eZellEventType_Policy. The library asks for images again whenever it has found a server, also when there
+   was none yet and the result was eZellResult_NotConnected; ask for all else again after eZellEventType_Connection.
+   Any thread. */
 ZELL_API eZellResult ZellSetPolicyFlags(ZellConnectionHandle connection, uint64_t set, uint64_t clear);
 ZELL_API eZellResult ZellSetPolicyFlagsEx(ZellConnectionHandle connection, ZellDeviceHandle device, uint64_t set,
                                           uint64_t clear);
@@ -464,7 +472,7 @@ ZELL_API eZellResult ZellSetClassifierThresholdsEx(ZellConnectionHandle connecti
                                                    float acquire, float release);
 
 /* Asks for a setting of the server; it arrives as eZellEventType_ConfigResponse with the request id, which may be null
-   here. Any thread. */
+   here. The server of this version answers neither this nor the next request. Any thread. */
 ZELL_API eZellResult ZellRequestConfigValue(ZellConnectionHandle connection, const char* key, uint32_t* request_id);
 
 /* Changes a setting of the server; eZellEventType_ConfigChange with the request id, which may be null here, tells the
@@ -519,8 +527,8 @@ ZELL_API void ZellExtrinsicCameraMatrixByIndex(ZellConnectionHandle connection, 
 ZELL_API void ZellExtrinsicCameraMatrixByIndexEx(ZellConnectionHandle connection, ZellDeviceHandle device,
                                                  uint32_t camera, float* matrix);
 
-/* Focal lengths and centre: a 3x3 matrix, row by row, into 9 floats; all NaN when there is no calibration yet.
-   Any thread. */
+/* Focal lengths and centre: a 3x3 matrix, row by row, into 9 floats; all NaN when there is no calibration yet. They are
+   pixels or, for the oldest kind of calibration, halves of the image's width and height. Any thread. */
 ZELL_API void ZellCameraMatrix(ZellConnectionHandle connection, int32_t camera, float* matrix);
 ZELL_API void ZellCameraMatrixEx(ZellConnectionHandle connection, ZellDeviceHandle device, int32_t camera,
                                  float* matrix);
@@ -547,13 +555,14 @@ ZELL_API void ZellDistortionCoeffsByIndexEx(ZellConnectionHandle connection, Zel
                                             float* coefficients);
 
 /* The calibration as JSON, in a text of the library that stays valid until the next call for this connection or until
-   the connection is lost. One thread at a time. */
+   the connection is lost. Only for lenses of the model KbRad4; eZellResult_InternalError for others. One thread at a
+   time. */
 ZELL_API eZellResult ZellGetRawCalibration(ZellConnectionHandle connection, const char** calibration);
 ZELL_API eZellResult ZellGetRawCalibrationEx(ZellConnectionHandle connection, ZellDeviceHandle device,
                                              const char** calibration);
 
 /* From a pixel of a camera's image to the ray through it, given by the x and y it has at distance 1, and back. z of the
-   argument does not count. z of the result is 1; x and y are NaN when there is no calibration yet, and all three are 0
+   argument does not count. z of the result is 1; x and y are NaN without a calibration of the lens, and all three are 0
    after a failure. Any thread. */
 ZELL_API ZellVector ZellPixelToRectilinear(ZellConnectionHandle connection, int32_t camera, ZellVector pixel);
 ZELL_API ZellVector ZellPixelToRectilinearEx(ZellConnectionHandle connection, ZellDeviceHandle device, int32_t camera,
