@@ -265,6 +265,9 @@ void RunnerSet::set_virtual_devices(TrackingRunner& runner, std::vector<Tracking
   }
   reports_.set_multi_model_mode(enabled);
   reports_.onDeviceInfoChanged();  // the runner may have said so before the list could show it
+  // Clients start a device anew only after a list without it, so even the shortest time in the mode needs its own list.
+  const MutexLock one_update(update_mutex_);
+  publish_list(devices_.GetDevices());
 }
 
 }  // namespace zell

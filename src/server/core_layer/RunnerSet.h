@@ -42,8 +42,8 @@ class RunnerSet {
   // In multi-model mode each model on a device is a virtual device with an id of its own. The device itself isn't
   // listed then, and its runner stays even without it. Only one device at a time can be in the mode.
   void enable_multi_model_mode(uint32_t device_id, const std::vector<ICoreLayer::MultiModelRequest>& models)
-      ZELL_EXCLUDES(switch_mutex_, mutex_);
-  void disable_multi_model_mode() ZELL_EXCLUDES(switch_mutex_, mutex_);
+      ZELL_EXCLUDES(switch_mutex_, update_mutex_, mutex_);
+  void disable_multi_model_mode() ZELL_EXCLUDES(switch_mutex_, update_mutex_, mutex_);
   // The same as `find`, but a virtual device leads to the runner that serves it.
   Runner find_serving(uint32_t device_id) const ZELL_EXCLUDES(mutex_);
 
@@ -71,7 +71,7 @@ class RunnerSet {
   bool is_virtual(uint32_t device_id) const ZELL_REQUIRES(mutex_);
   std::optional<uint32_t> multi_model_source() const ZELL_EXCLUDES(mutex_);
   void set_virtual_devices(TrackingRunner& runner, std::vector<TrackingRunner::MultiModelEntry> devices)
-      ZELL_EXCLUDES(mutex_);
+      ZELL_EXCLUDES(update_mutex_, mutex_);
 
   IDeviceLayer& devices_;
   RunnerReports& reports_;
@@ -79,8 +79,8 @@ class RunnerSet {
   const MakeRunner make_runner_;
 
   // Taken in this order. Only the last one is ever waited for by look-ups.
-  Mutex update_mutex_;  // one update at a time, so that the last published list is the newest
   Mutex switch_mutex_;  // held while the models for multi-model mode are built
+  Mutex update_mutex_;  // one update at a time, so that the last published list is the newest
   mutable Mutex mutex_;
   Entries runners_ ZELL_GUARDED_BY(mutex_);
   std::vector<TrackingRunner::MultiModelEntry> virtual_devices_ ZELL_GUARDED_BY(mutex_);  // all of one device

@@ -111,12 +111,19 @@ TEST_F(BothLayers, FramesKeepFlowingWhileEverythingChanges) {
 TEST_F(BothLayers, AClientFollowsItsDeviceThroughMultiModelMode) {
   devices_.plug(1);
   clients_.push_event(std::make_shared<ClientConnected>(1));
+  const std::vector<ICoreLayer::MultiModelRequest> models{{"archive-12.zdat", true}, {"archive-12.zdat", {}}};
   for (int turn = 0; turn < 5; ++turn) {
     wait_for_frame_of("S1");
-    core_.enableMultiModelMode(1, {{"archive-12.zdat", true}, {"archive-12.zdat", {}}});
+    core_.enableMultiModelMode(1, models);
     wait_for_frame_of("archive-12.zdat");
     core_.disableMultiModelMode();
   }
+  wait_for_frame_of("S1");
+
+  // The mode may end before the client has followed.
+  core_.enableMultiModelMode(1, models);
+  core_.disableMultiModelMode();
+  std::this_thread::sleep_for(100ms);  // frames from before are stale by then
   wait_for_frame_of("S1");
 }
 
