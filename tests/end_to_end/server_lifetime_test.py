@@ -1,12 +1,16 @@
 """The server as an operator sees it: started, told to stop, configured by files and environment."""
 
+import contextlib
 import os
+import resource
 import signal
+import socket
 import struct
 import subprocess
 import time
 import unittest
 
+from plain_application import Application
 from zelld import Zelld
 
 STARTED = "Starting Kestrover Tracking Server"
@@ -64,6 +68,20 @@ class ServerLifetime(unittest.TestCase):
             time.sleep(0.2)
             self.assertEqual(server.stop(), 0)
             self.assertIn("Finished", (server.directory / "tracker_log.txt").read_text())
+
+    def test_leaked_connections_leave_room_for_others(self):
+        usual, most = resource.getrlimit(resource.RLIMIT_NOFILE)
+        resource.setrlimit(resource.RLIMIT_NOFILE, (64, most))
+        try:
+            server = Zelld()
+        finally:
+            resource.setrlimit(resource.RLIMIT_NOFILE, (usual, most))
+        with server, contextlib.ExitStack() as leaked:
+            server.wait_for_control_server()
+            for _ in range(100):
+                leaked.enter_context(socket.create_connection(("127.0.0.1", server.port)))
+            with contextlib.closing(Application(server.port)) as application:
+                application.authenticate()
 
     def test_listening_settings_come_from_the_file_beside_the_program(self):
         config = {"zell_server_config": {"port": "2000", "num_ports": 3}}

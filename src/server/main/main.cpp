@@ -1,4 +1,6 @@
 // zelld: starts the server and runs it until SIGINT or SIGTERM.
+#include <sys/resource.h>
+
 #include <atomic>
 #include <csignal>
 
@@ -16,9 +18,19 @@ void signal_handler(int) {
   exit_requested = true;
 }
 
+// The usual limit is low for the sake of select(), which nothing here calls. With it, an application that leaks
+// connections would soon leave no descriptors for models and settings.
+void use_all_descriptors() {
+  rlimit limit;
+  if (getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
+  limit.rlim_cur = limit.rlim_max;
+  setrlimit(RLIMIT_NOFILE, &limit);
+}
+
 }  // namespace
 
 int main(int, char** argv) {
+  use_all_descriptors();
   zell::PrepareProcess();
   std::signal(SIGINT, signal_handler);
   std::signal(SIGTERM, signal_handler);
