@@ -142,7 +142,8 @@ void CapsuleHand::place_forearm() {
 
 void CapsuleHand::set_arm_direction(const Vector3d& direction, bool rebuild_forearm) {
   const Vector3d local = rotation.transpose() * direction.normalized();
-  arm_params[0] = std::atan2(-local.y(), -local.z());
+  // 0 - x and not -x: without a direction that would be minus zeros, which atan2 takes for half a turn.
+  arm_params[0] = std::atan2(0 - local.y(), 0 - local.z());
   arm_params[1] = std::atan2(local.x(), std::hypot(local.y(), local.z()));
   arm_params = clamp_arm_params(arm_params);
   if (rebuild_forearm) place_forearm();

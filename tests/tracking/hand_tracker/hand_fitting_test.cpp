@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <limits>
 
 #include "tests/tracking/hand_tracker/HandScenes.h"
@@ -68,6 +69,16 @@ TEST(HandFit, StaysFiniteWhateverTheJoints) {
     EXPECT_TRUE(all_finite(hand));
   }
   testing::internal::GetCapturedStdout();
+}
+
+TEST(HandFit, KeepsAnArmStraightThatTheModelDoesNotKnow) {
+  for (const CapsuleHand& truth : {left_hand(), mirrored(left_hand())}) {
+    JointSet joints = HandMeasurementPoints(truth);
+    std::fill(joints.begin() + 24, joints.end(), Eigen::Vector3f::Zero());
+    CapsuleHand hand;
+    fit_hand(joints, hand, truth.has_proper_rotation(), 1, 1);
+    EXPECT_EQ(hand.arm_params, Eigen::Vector4d::Zero());
+  }
 }
 
 TEST(HandFit, GivesEqualJointsNoRotation) {
