@@ -15,6 +15,10 @@ int32_t Tracker::device_id() const {
   return impl_->device_id();
 }
 
+bool Tracker::is_ready() const {
+  return impl_->is_ready();
+}
+
 void Tracker::set_camera_index(uint8_t index) {
   impl_->set_camera_index(index);
 }

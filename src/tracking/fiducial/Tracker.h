@@ -24,6 +24,8 @@ class Tracker {
   ~Tracker();
 
   int32_t device_id() const;
+  // False for up to half a second after it was made. The end of the tracker would wait for that.
+  bool is_ready() const;
   void set_camera_index(uint8_t index);  // of the camera that takes the images; holds from the next one on
   void post(std::shared_ptr<EventIn> event);
 

@@ -116,6 +116,7 @@ TrackerImpl::~TrackerImpl() {
 void TrackerImpl::run(const std::stop_token& stop) {
   last_profiler_report = Clock::now();
   const bool can_detect = add_family();
+  is_ready_ = true;
   while (!stop.stop_requested()) {
     const std::shared_ptr<EventIn> event = input_.pop(std::chrono::milliseconds(200));
     if (!event || !can_detect) continue;

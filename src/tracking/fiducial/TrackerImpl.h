@@ -27,6 +27,7 @@ class TrackerImpl {
   ~TrackerImpl();
 
   int32_t device_id() const { return device_id_; }
+  bool is_ready() const { return is_ready_; }
   void set_camera_index(uint8_t index) { camera_index_ = index; }
   void post(std::shared_ptr<EventIn> event) { input_.push(std::move(event)); }
 
@@ -48,6 +49,7 @@ class TrackerImpl {
   const TagFamily family_;
   const std::unique_ptr<apriltag_detector, void (*)(apriltag_detector*)> detector_;
   std::atomic<uint8_t> camera_index_ = 0;
+  std::atomic<bool> is_ready_ = false;
   zell::EventQueue<EventIn> input_{"fiducial_in"};
 
   // The worker's own.

@@ -20,6 +20,7 @@ void TrackingRunner::MessageHandler::processQueue() {
     handle(*message);
     runner_.messages_.pop();
   }
+  end_unused_fiducial_tracker();
   const Changes changes = std::exchange(unreported_, {});
   for (const auto& [happened, reason] :
        {std::pair(changes.stopped, MessageType::Stop), std::pair(changes.started, MessageType::Start)})
@@ -196,10 +197,10 @@ void TrackingRunner::MessageHandler::exit_multi_model_mode() {
 }
 
 void TrackingRunner::MessageHandler::switch_fiducial_tracker(bool enabled) {
-  if (!enabled) {
-    fiducial_tracker_.reset();
-    return;
-  }
+  fiducials_on_ = enabled;
+  end_unused_fiducial_tracker();
+  // One that isn't ready yet is as good as new.
+  if (!enabled || (fiducial_tracker_ && !fiducial_tracker_->is_ready())) return;
   try {
     fiducial_tracker_ = std::make_unique<kr::fiducial::Tracker>(
         static_cast<int32_t>(runner_.first_device_id()), [this](std::vector<kr::fiducial::Data> detections) {
@@ -211,6 +212,11 @@ void TrackingRunner::MessageHandler::switch_fiducial_tracker(bool enabled) {
   }
 }
 
+// Not before it is ready, since the frames would have to wait for that.
+void TrackingRunner::MessageHandler::end_unused_fiducial_tracker() {
+  if (!fiducials_on_ && fiducial_tracker_ && fiducial_tracker_->is_ready()) fiducial_tracker_.reset();
+}
+
 // An upside-down device has its second camera in the upper image.
 void TrackingRunner::MessageHandler::place_fiducial_camera() {
   if (fiducial_tracker_)
@@ -218,9 +224,8 @@ void TrackingRunner::MessageHandler::place_fiducial_camera() {
 }
 
 void TrackingRunner::MessageHandler::report_fiducials(const std::vector<kr::fiducial::Data>& detections) {
-  if (fiducial_tracker_)
-    runner_.listener_.onFiducials(static_cast<uint32_t>(fiducial_tracker_->device_id()), detections,
-                                  runner_.pose_context());
+  if (const auto* tracker = fiducial_tracker())
+    runner_.listener_.onFiducials(static_cast<uint32_t>(tracker->device_id()), detections, runner_.pose_context());
 }
 
 void TrackingRunner::MessageHandler::report_status(MessageType reason) {

@@ -22,7 +22,8 @@ class TrackingRunner::MessageHandler {
 
   void finish_model_change() { evaluator_thread_ = {}; }
 
-  kr::fiducial::Tracker* fiducial_tracker() const { return fiducial_tracker_.get(); }  // null when off
+  // Null when off.
+  kr::fiducial::Tracker* fiducial_tracker() const { return fiducials_on_ ? fiducial_tracker_.get() : nullptr; }
 
  private:
   // What is reported at the end of a drain.
@@ -50,6 +51,7 @@ class TrackingRunner::MessageHandler {
   void enter_multi_model_mode(tracking_runner::EnableMultiModelModeMessage& message);
   void exit_multi_model_mode();
   void switch_fiducial_tracker(bool enabled);
+  void end_unused_fiducial_tracker();
   void place_fiducial_camera();
   void report_fiducials(const std::vector<kr::fiducial::Data>& detections);
   void report_status(tracking_runner::MessageType reason);
@@ -58,8 +60,9 @@ class TrackingRunner::MessageHandler {
   State reported_state_ = State::Idle;
   Changes unreported_;
   ModelChange model_change_;
-  std::unique_ptr<kr::fiducial::Tracker> fiducial_tracker_;
-  std::jthread evaluator_thread_;  // of the latest change of the model
+  bool fiducials_on_ = false;
+  std::unique_ptr<kr::fiducial::Tracker> fiducial_tracker_;  // for a moment also when off
+  std::jthread evaluator_thread_;                            // of the latest change of the model
 };
 
 }  // namespace zell

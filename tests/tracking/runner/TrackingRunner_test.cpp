@@ -9,6 +9,7 @@
 #include "foundation/metrics/StatsCounter.h"
 #include "tests/CapturedLog.h"
 #include "tests/tracking/fiducial/RenderedMarkers.h"
+#include "tracking/fiducial/Tracker.h"
 #include "tracking/runner/LowPower.h"
 
 using namespace std::chrono_literals;
@@ -432,6 +433,20 @@ TEST_F(RunnerTest, FindsMarkersInTheCameraThatIsOnTop) {
   const size_t before = reports_.texts().size();
   ASSERT_TRUE(reports_.wait_for_frames(10));
   EXPECT_EQ(reports_.texts().size(), before) << "no more markers";
+}
+
+TEST_F(RunnerTest, FramesDoNotWaitForAMarkerTracker) {
+  write("hand_tracker_config.json", R"({"fiducial_tracker": {"size": 0.04}})");
+  using Clock = std::chrono::steady_clock;
+  const auto start = Clock::now();
+  kr::fiducial::Tracker(1, nullptr);  // ends when it has made itself ready
+  const auto preparation = Clock::now() - start;
+
+  start_tracking();
+  const auto switched = Clock::now();
+  for (const bool enabled : {true, false, true, true, false}) post<FiducialTrackerStateMessage>(enabled);
+  ASSERT_TRUE(settle());
+  EXPECT_LT(Clock::now() - switched, preparation / 2);
 }
 
 TEST_F(RunnerTest, RestsAfterTrackingAndRecording) {
