@@ -11,6 +11,9 @@ using zell::JsonValue;
 
 namespace {
 
+// The server answers when it has read and unpacked the whole recording.
+constexpr std::chrono::minutes loading_time{5};
+
 enum class Format { Unsupported, Bin, Bin2 };
 
 Format format_of(const std::string& name) {
@@ -75,7 +78,8 @@ void PlayOptions::Play() const {
     return;
   }
   SynchronousDiagnosticConnection server;
-  const DiagnosticMessage reply = Ask(server, request_to_add(*this, format));
+  EndInputOnInterrupt();
+  const DiagnosticMessage reply = Ask(server, request_to_add(*this, format), loading_time);
   if (reply.HasError()) {
     fmt::print("Error: {}\n", reply.GetError());
     return;

@@ -83,6 +83,7 @@ void RecordStart(const RecordOptions& options) {
   names.print_calibration();
   const std::string start = request("StartRecording", options, names);
   SynchronousDiagnosticConnection server;
+  EndInputOnInterrupt();
   Demand(server, start);
   if (options.frame_limit && !options.repeat_flag) return;  // the server ends it
 

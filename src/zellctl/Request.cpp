@@ -2,17 +2,12 @@
 
 #include <stdexcept>
 
-namespace {
-
-constexpr std::chrono::seconds patience{5};
-
-}  // namespace
-
 std::optional<DiagnosticMessage> TryAsk(SynchronousDiagnosticConnection& server, const std::string& request) {
-  return server.SendRequest(DiagnosticMessage::FromJson(request), patience);
+  return server.SendRequest(DiagnosticMessage::FromJson(request), usual_patience);
 }
 
-DiagnosticMessage Ask(SynchronousDiagnosticConnection& server, const DiagnosticMessage& request) {
+DiagnosticMessage Ask(SynchronousDiagnosticConnection& server, const DiagnosticMessage& request,
+                      std::chrono::seconds patience) {
   const auto reply = server.SendRequest(request, patience);
   if (!reply)
     throw std::runtime_error("Failed to get a response from the server, is the Kestrover Tracking service running?");

@@ -1,11 +1,9 @@
+// For what the server goes on with until the tool tells it to stop.
 #pragma once
 
-#include <iostream>
-#include <string>
+// Call it before the server is asked to begin. From then on Ctrl-C and SIGTERM don't end the tool but its input, and so
+// the wait for Enter, be it now or later; what has begun is then stopped as ever. The second one ends the tool.
+void EndInputOnInterrupt();
 
 // The end of the input counts as Enter, too. `purpose` is what Enter does.
-inline void WaitForEnter(const char* purpose) {
-  std::cout << "Press 'Enter' to " << purpose << std::endl;
-  std::string line;
-  std::getline(std::cin, line);
-}
+void WaitForEnter(const char* purpose);

@@ -2,9 +2,9 @@
 
 import base64
 import hashlib
+import signal
 import socket
 import struct
-import threading
 import time
 import unittest
 
@@ -16,6 +16,17 @@ def recording(images=4, rows=480, columns=384):
 
 
 SERIALS = ["FAKE-DEVICE-SERIAL-NUMBER-1", "FAKE-DEVICE-SERIAL-NUMBER-2"]
+
+
+def accept_websocket(listener):
+    with listener.accept()[0] as connection:
+        stream = connection.makefile("rwb")  # open until the stream is closed
+    headers = dict(line.split(b": ", 1) for line in iter(stream.readline, b"\r\n") if b": " in line)
+    key = headers[b"Sec-WebSocket-Key"].strip() + b"258EAFA5-E914-47DA-95CA-C5AB0DC85B11"
+    stream.write(b"HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n")
+    stream.write(b"Sec-WebSocket-Accept: " + base64.b64encode(hashlib.sha1(key).digest()) + b"\r\n\r\n")
+    stream.flush()
+    return stream
 
 
 class Zellctl(unittest.TestCase):
@@ -60,6 +71,11 @@ class Zellctl(unittest.TestCase):
         self.assertEqual(rest, "Stopping playback for device 1\nVideo playback device stopped.\n")
         self.assertEqual(play.returncode, 0)
         server.wait_for("Fake device was removed")
+
+        interrupted, _ = self.play(server)
+        interrupted.send_signal(signal.SIGINT)
+        rest, _ = interrupted.communicate(timeout=60)
+        self.assertEqual(rest, "Stopping playback for device 2\nVideo playback device stopped.\n")
 
         refused = server.zellctl("play", "--name", "missing.bin2", "--filepath", server.directory)
         text, _ = refused.communicate(timeout=60)
@@ -148,28 +164,26 @@ class Zellctl(unittest.TestCase):
     def test_a_server_that_does_not_answer_in_time(self):
         server, port = self.serve()
         self.assertEqual(server.stop(), 0)
-
-        def accept_and_say_nothing(listener):
-            for _ in range(2):
-                stream = listener.accept()[0].makefile("rwb")
-                headers = dict(line.split(b": ", 1) for line in iter(stream.readline, b"\r\n") if b": " in line)
-                key = headers[b"Sec-WebSocket-Key"].strip() + b"258EAFA5-E914-47DA-95CA-C5AB0DC85B11"
-                stream.write(b"HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n")
-                stream.write(b"Sec-WebSocket-Accept: " + base64.b64encode(hashlib.sha1(key).digest()) + b"\r\n\r\n")
-                stream.flush()
-                streams.append(stream)
-
-        streams = []
         with socket.create_server(("127.0.0.1", port)) as listener:
-            silent = threading.Thread(target=accept_and_say_nothing, args=[listener])
-            silent.start()
+            config = server.zellctl("config", "tracking")
+            with accept_websocket(listener), accept_websocket(listener):
+                self.assert_no_response(config)
+
+            # A recording may take minutes to load, but not without the server. Ctrl-C leaves the tool alive meanwhile: it
+            # has a camera to take away.
             play = server.zellctl("play", "--name", "a.bin2")
-            text, _ = play.communicate(timeout=60)
-            silent.join()
-        for stream in streams:
-            stream.close()
+            with accept_websocket(listener) as version:
+                version.read(1)  # the beginning of the request
+            with accept_websocket(listener) as loading:
+                loading.read(1)
+                play.send_signal(signal.SIGINT)
+                time.sleep(0.5)
+            self.assert_no_response(play)
+
+    def assert_no_response(self, tool):
+        text, _ = tool.communicate(timeout=60)
         self.assertIn("Error occurred: Failed to get a response from the server, is the Kestrover Tracking service running?", text)
-        self.assertEqual(play.returncode, 1)
+        self.assertEqual(tool.returncode, 1)
 
     def test_zellctl_reaches_an_ipv6_server(self):
         server, _ = self.serve("::1")

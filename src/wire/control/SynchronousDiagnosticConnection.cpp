@@ -53,10 +53,16 @@ std::optional<DiagnosticMessage> SynchronousDiagnosticConnection::SendRequest(co
   lock.lock();
 
   auto reply = replies_.end();
-  replied_.wait_until(lock, deadline, [&]() ZELL_REQUIRES(mutex_) {
+  const auto has_come = [&]() ZELL_REQUIRES(mutex_) {
     reply = std::find_if(replies_.begin(), replies_.end(), answers);
     return reply != replies_.end();
-  });
+  };
+  for (bool waiting = true; waiting;) {
+    // Asked first: what came before the end of the connection is found below.
+    const bool connected = client_->IsConnected();
+    const auto next_look = std::min(deadline, std::chrono::steady_clock::now() + 100ms);
+    waiting = !replied_.wait_until(lock, next_look, has_come) && connected && next_look < deadline;
+  }
   if (reply == replies_.end()) return std::nullopt;
   DiagnosticMessage answer = std::move(*reply);
   replies_.erase(reply);

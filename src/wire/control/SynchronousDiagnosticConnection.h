@@ -18,7 +18,7 @@ class SynchronousDiagnosticConnection {
   SynchronousDiagnosticConnection();
   ~SynchronousDiagnosticConnection();
 
-  // The reply whose type equals the request's, or nothing when none came in time.
+  // The reply whose type equals the request's, or nothing when none came in time or before the connection ended.
   std::optional<DiagnosticMessage> SendRequest(const DiagnosticMessage& request, std::chrono::milliseconds timeout);
 
  private:
