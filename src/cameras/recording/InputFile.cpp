@@ -9,7 +9,8 @@
 
 namespace kr {
 
-InputFile::InputFile(const std::string& path) : file_(::open(path.c_str(), O_RDONLY | O_CLOEXEC)) {
+// O_NONBLOCK: opening a pipe would wait for its writer.
+InputFile::InputFile(const std::string& path) : file_(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC)) {
   struct stat status {};
   if (file_ < 0 || ::fstat(file_, &status) != 0) {
     const int error = errno;

@@ -9,8 +9,9 @@
 
 namespace kr {
 
+// O_NONBLOCK: opening a pipe would wait for its reader.
 OutputFile::OutputFile(const std::string& path)
-    : path_(path), file_(::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666)) {
+    : path_(path), file_(::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NONBLOCK | O_CLOEXEC, 0666)) {
   if (file_ < 0) fail();
 }
 

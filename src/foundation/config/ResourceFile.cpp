@@ -76,9 +76,11 @@ void decode_bzip2(std::istream& file, DecodedText& decoded) {
 std::shared_ptr<std::istream> LoadFileToStream(const std::filesystem::path& path,
                                                std::optional<uint64_t> largest_decoded) {
   const auto fail = [&path] { throw std::runtime_error("Failed to load file: " + path.string()); };
-  auto file = std::make_shared<std::fstream>(path, std::ios::in | std::ios::binary);
+  // Opening a pipe would wait for its writer, and a directory opens like a file.
   std::error_code error;
-  if (!file->good() || std::filesystem::is_directory(path, error)) fail();  // a directory opens like a file
+  if (!std::filesystem::is_regular_file(path, error)) fail();
+  auto file = std::make_shared<std::fstream>(path, std::ios::in | std::ios::binary);
+  if (!file->good()) fail();
 
   const std::filesystem::path extension = path.extension();
   if (extension != ".zst" && extension != ".bz2") return file;

@@ -1,6 +1,7 @@
 // Recordings as the recorder writes them and the reader gives them back.
 #include <gmock/gmock.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 
 #include <csignal>
@@ -146,6 +147,10 @@ TEST_F(FrameRecorderTest, RefusesWhatItCannotWrite) {
   EXPECT_EQ(error(0, path("none/a.bin"), header, path("c")), "Cannot write frame to: " + path("none/a.bin"));
   EXPECT_EQ(error(0, path("a.bin"), header, path("none/c")), "Cannot write calibration to: \"" + path("none/c") + "\"");
   EXPECT_EQ(error(1, path("none/a.bin2"), header, ""), "Cannot open recording file: " + path("none/a.bin2"));
+  ASSERT_EQ(mkfifo(path("pipe").c_str(), 0600), 0);
+  EXPECT_EQ(error(0, path("pipe"), header, path("c")), "Cannot write frame to: " + path("pipe"));
+  EXPECT_EQ(error(1, path("pipe"), header, ""), "Cannot open recording file: " + path("pipe"));
+  EXPECT_THROW(Bin2Recording(path("pipe")), std::runtime_error);
 
   testing::internal::CaptureStderr();
   EXPECT_FALSE(MakeFrameRecorder(2, path("b"), header, path("c")));

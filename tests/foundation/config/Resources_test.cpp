@@ -1,6 +1,7 @@
 // Resource files and their directories.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -71,8 +72,10 @@ TEST_F(Resources, CompressedFilesReadLikePlainOnes) {
 
 TEST_F(Resources, DamagedFilesAreRefused) {
   const std::string zstd = compress("zstd -q", make_content()), bzip2 = compress("bzip2", make_content());
-  for (const fs::path& path : {write("half.zst", half(zstd)), write("more.zst", zstd + half(zstd)), write("no.zst", ""),
-                               write("text.zst", "text"), folder_ / "missing", folder_ / "missing.zst", folder_})
+  ASSERT_EQ(mkfifo((folder_ / "pipe").c_str(), 0600), 0);
+  for (const fs::path& path :
+       {write("half.zst", half(zstd)), write("more.zst", zstd + half(zstd)), write("no.zst", ""),
+        write("text.zst", "text"), folder_ / "missing", folder_ / "missing.zst", folder_, folder_ / "pipe"})
     EXPECT_EQ(error_of_loading(path), "Failed to load file: " + path.string());
   for (const fs::path& path : {write("half.bz2", half(bzip2)), write("text.bz2", "text"), write("no.bz2", "")})
     EXPECT_EQ(error_of_loading(path), "Failed to read chunk from the decompressor.") << path;
