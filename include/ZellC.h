@@ -419,8 +419,8 @@ ZELL_API eZellResult ZellSetPrimaryDevice(ZellConnectionHandle connection, ZellD
 ZELL_API eZellResult ZellSubscribeEvents(ZellConnectionHandle connection, ZellDeviceHandle device);
 ZELL_API eZellResult ZellUnsubscribeEvents(ZellConnectionHandle connection, ZellDeviceHandle device);
 
-/* Asks for tracking that suits what is seen, by an array of texts that ends with null. A null device means all devices.
-   The texts are copied. Any thread. */
+/* Asks for tracking that suits what is seen, by an array of up to 100 texts that ends with null. A null device means
+   the one that was subscribed to first. The texts are copied. Any thread. */
 ZELL_API eZellResult ZellSetDeviceHints(ZellConnectionHandle connection, ZellDeviceHandle device,
                                         const char* const* hints);
 

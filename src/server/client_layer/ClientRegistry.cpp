@@ -11,6 +11,9 @@
 namespace zell {
 namespace {
 
+// Of one client for one device. Every change makes the server go through the hints of all clients again.
+constexpr size_t kMostHints = 100;
+
 bool Contains(const std::vector<uint32_t>& ids, uint32_t id) {
   return std::find(ids.begin(), ids.end(), id) != ids.end();
 }
@@ -232,7 +235,7 @@ std::vector<DeviceInfo> ClientRegistry::alter_device_info_list(const ClientStatu
     if (const Matrix4f* transform = FindDefaultDeviceTransform(client.headset_name(), info.hardware_name)) {
       info.transforms.device = *transform;
     } else {
-      ZELL_LOG(console, info, "No default device transform available for {}", client.headset_name());
+      ZELL_LOG(console, info, "No default device transform available for {:.100}", client.headset_name());
     }
   }
   return list;
@@ -350,6 +353,10 @@ std::optional<uint32_t> ClientRegistry::subscribed_device(uint32_t client_id, co
 void ClientRegistry::process(const DeviceHintsUpdate& event) {
   const auto device = subscribed_device(event.client_id, event.device_serial, "hints", "hints");
   if (!device) return;
+  if (event.hints.size() > kMostHints) {
+    ZELL_LOG(console, error, "Client {} tried to set {} hints at once", event.client_id, event.hints.size());
+    return;
+  }
   clients_.at(event.client_id).status.set_hints(*device, event.hints);
   MoveToFront(devices_.at(*device).hint_order, event.client_id);
   send_hints(*device);

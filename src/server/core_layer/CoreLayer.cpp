@@ -118,9 +118,9 @@ void CoreLayer::process(const ConfigureTracking& event) {
 }
 
 void CoreLayer::process(const AggregateHintsUpdate& event) {
-  // Clients can send any number of them.
+  // Many clients can have many of them.
   for (size_t i = 0; i < std::min(event.hints.size(), kMostLoggedHints); ++i)
-    ZELL_LOG(console, info, "Hint received in core layer: {}", event.hints[i]);
+    ZELL_LOG(console, info, "Hint received in core layer: {:.100}", event.hints[i]);
   if (event.hints.size() > kMostLoggedHints)
     ZELL_LOG(console, info, "Hints received in core layer: {}", event.hints.size());
   if (const auto runner = runners_.find_serving(event.device_id)) {

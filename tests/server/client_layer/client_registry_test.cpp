@@ -288,6 +288,7 @@ TEST_F(ClientRegistryTest, HintsOfTheLatestClientComeFirst) {
   EXPECT_THAT(commands(), ElementsAre("hints 3: always a", "hints 3: always b always a"));
   set_hints(1, {}, "A");
   set_hints(1, {"x"}, "B");  // not its device
+  set_hints(1, Texts(1000, "x"));
   EXPECT_THAT(commands(), ElementsAre("hints 3: always b always"));
   registry_->process(ClientDisconnected(2));
   EXPECT_THAT(commands(), ElementsAre("hints 3: always none 3"));
