@@ -251,6 +251,7 @@ void ClientRegistry::update_status(const TrackingStatus& status) {
   const bool mode_changed = device.info.tracking_mode != status.tracking_mode;
   device.info.camera_orientation = status.camera_orientation;
   device.info.tracking_mode = status.tracking_mode;
+  device.info.tracking = status.tracking;  // for the clients' next list
   device.streaming = status.tracking;
 
   for (auto& [id, client] : clients_) {

@@ -246,6 +246,11 @@ TEST_F(ClientRegistryTest, SubscribersLearnOfAnotherTrackingMode) {
   EXPECT_TRUE(registry_->find_device(7)->streaming);
   registry_->update_status(status);
   EXPECT_THAT(answers(), IsEmpty());
+
+  registry_->process(DeviceListQuery(1));
+  const auto event = std::dynamic_pointer_cast<const ClientDeviceList>(answers_.pop({}));
+  ASSERT_TRUE(event);
+  EXPECT_TRUE(event->devices.back().tracking);
 }
 
 TEST_F(ClientRegistryTest, OldClientsSendAllFlagsAtOnce) {
