@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "client/DeviceFrameStore.h"
+#include "client/frames/DeviceFrameStore.h"
 #include "wire/conversions/ZellCProtobuf.h"
 
 namespace {

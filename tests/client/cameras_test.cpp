@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "calibration/FlatCalibration.h"
-#include "client/FlatbufferConversions.h"
+#include "client/images/FlatbufferConversions.h"
 #include "tests/CapturedLog.h"
 #include "tests/calibration/Examples.h"
 #include "tests/client/ScriptedServer.h"

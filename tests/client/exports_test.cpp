@@ -2,8 +2,8 @@
 #include <cmath>
 #include <functional>
 
-#include "client/ZellConnection.h"
-#include "client/ZellDevice.h"
+#include "client/session/ZellConnection.h"
+#include "client/session/ZellDevice.h"
 #include "tests/client/ScriptedServer.h"
 #include "wire/conversions/ZellCProtobuf.h"
 

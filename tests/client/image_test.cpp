@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "client/ApiException.h"
-#include "client/ImageReceiver.h"
+#include "client/images/ImageReceiver.h"
 #include "tests/client/ScriptedServer.h"
 #include "wire/image_message/ImageMessage.h"
 
