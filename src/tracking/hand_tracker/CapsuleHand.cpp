@@ -171,10 +171,10 @@ std::pair<double, double> CapsuleHand::spread_range(int finger, const FingerPara
   return {(is_little ? -0.5 : -0.3) * part, 0.3 * part};
 }
 
-bool CapsuleHand::finger_extended(int finger, double limit) const {
+bool CapsuleHand::finger_extended(int finger) const {
   const double curl = finger_params[finger][Curl1], flex = finger_params[finger][Flex];
-  if (finger == 0) return std::pow(curl - 1.48, 2) + std::pow(flex - 1.37, 2) > 4.16 - limit;
-  return !(1.25 * curl + 0.91 * flex > limit);
+  if (finger == 0) return std::pow(curl - 1.48, 2) + std::pow(flex - 1.37, 2) > 3.16;
+  return !(1.25 * curl + 0.91 * flex > 1);
 }
 
 }  // namespace zell

@@ -69,7 +69,7 @@ class CapsuleHand : public CapsuleObject {
   Eigen::Vector3d forearm_elbow_end() const { return forearm_slab.centre - forearm_slab.half_b; }
   // How far the finger can move sideways: the less, the more it is bent. The lower and the upper angle.
   static std::pair<double, double> spread_range(int finger, const FingerParams& params);
-  bool finger_extended(int finger, double limit) const;
+  bool finger_extended(int finger) const;
   double segment_length(int finger, int segment) const;
   double finger_radius(int finger) const { return scale * radius_factor * finger_geometry(finger).radius; }
   // The finger as it would lie with these angles.

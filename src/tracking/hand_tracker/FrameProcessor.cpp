@@ -74,22 +74,20 @@ FrameProcessor::Result FrameProcessor::run(IEvaluator& evaluator, const FrameInp
   const PoseData& pose = *output.pose;
   trace(pose);
 
-  Result result{{}, std::move(output.patches)};
+  Result result{no_hands(input.info, input.frame_rate), std::move(output.patches)};
   memory.confidences = confidences(evaluator, pose);
   const Observation hands[] = {observe(pose.left_joints(), pose.left_present()),
                                observe(pose.right_joints(), pose.right_present())};
   auto list = result.hands.joints.begin();
-  std::vector<HandSnapshot> snapshots;
-  snapshots.reserve(2);
   for (int side = 0; side < 2; ++side) {
     ImageHandStateV5& state = memory.hands[side];
     if (hands[side].score != 0) *list++ = joint_list(hands[side].joints);
     process_output_hand_3d(state, input.info.timestamp, hands[side], side == 0);
     state.output.confidence = side == 0 ? memory.confidences.first : memory.confidences.second;
-    if (state.tracked) snapshots.emplace_back(state);
+    if (!state.tracked) continue;
+    if (result.hands.hand_count == 0) ZELL_LOG(console, trace, "PALM: {}", fmt::join(state.hand.translation, ", "));
+    add_hand(state, result.hands);
   }
-  build_output(input.info, input.frame_rate, snapshots, result.hands);
-  if (!snapshots.empty()) ZELL_LOG(console, trace, "PALM: {}", fmt::join(snapshots[0].hand.translation, ", "));
   if (output.gestures) add_gestures(*output.gestures, result.hands);
   return result;
 }

@@ -81,7 +81,7 @@ bool fingers_collide(const CapsuleHand& hand) {
 
 bool all_fingers_extended(const CapsuleHand& hand) {
   for (int finger = 0; finger < finger_count; ++finger)
-    if (!hand.finger_extended(finger, 1)) return false;
+    if (!hand.finger_extended(finger)) return false;
   return true;
 }
 

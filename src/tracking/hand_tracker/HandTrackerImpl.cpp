@@ -42,13 +42,6 @@ std::array<StatsCounter::Counter*, 4> hand_counters() {
           &counters.counter("device::hands-2"), &counters.counter("device::hands->2")};
 }
 
-kr::TrackingHands no_hands(const FrameInput& input) {
-  kr::TrackingHands result;
-  std::vector<HandSnapshot> none;
-  build_output(input.info, input.frame_rate, none, result);
-  return result;
-}
-
 }  // namespace
 
 HandTrackerImpl::HandTrackerImpl(const std::shared_ptr<CaptureDevice>& device, TrackingMode mode,
@@ -141,7 +134,8 @@ std::vector<kr::TrackingHands> HandTrackerImpl::run_all(const FrameInfo& info, c
     IEvaluator& evaluator = *multi_model_evaluators_[i];
     if (!fits(evaluator, frames)) log_unfit_frames();
     runs.push_back(std::async(std::launch::async, [this, &input, &evaluator, &memory = memories_[i]] {
-      return fits(evaluator, input.frames) ? processor_.run(evaluator, input, memory).hands : no_hands(input);
+      return fits(evaluator, input.frames) ? processor_.run(evaluator, input, memory).hands
+                                           : no_hands(input.info, input.frame_rate);
     }));
   }
   std::vector<kr::TrackingHands> results;

@@ -75,9 +75,4 @@ Eigen::Vector3d ImageHandStateV5::palm_velocity(int64_t time) const {
   return (hand.translation - last_palm_->position) / seconds;
 }
 
-HandSnapshot::HandSnapshot(const ImageHandStateV5& state)
-    : hand(state.hand), filter(state.filter), output(state.output) {
-  for (int finger = 0; finger < finger_count; ++finger) extended[finger] = hand.finger_extended(finger, 1);
-}
-
 }  // namespace zell

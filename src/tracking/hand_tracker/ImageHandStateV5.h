@@ -2,7 +2,6 @@
 #pragma once
 
 #include <Eigen/Core>
-#include <array>
 #include <cstdint>
 #include <optional>
 
@@ -47,16 +46,6 @@ struct ImageHandStateV5 {
 
   std::optional<PalmPlace> last_palm_;  // in this track
   std::optional<int64_t> measured_at_;
-};
-
-// The copy of a tracked hand from which a frame's output is made.
-struct HandSnapshot {
-  CapsuleHand hand;
-  NonRigidKalman<28> filter;
-  HandOutputInfo output;
-  std::array<bool, finger_count> extended;
-
-  explicit HandSnapshot(const ImageHandStateV5& state);
 };
 
 }  // namespace zell
