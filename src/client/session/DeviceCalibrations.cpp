@@ -5,6 +5,7 @@
 #include <limits>
 #include <opencv2/core.hpp>
 #include <stdexcept>
+#include <vector>
 
 #include "calibration/UndistortionTable.h"
 #include "client/ApiException.h"
@@ -14,10 +15,6 @@
 
 namespace zell {
 namespace {
-
-std::span<const uint8_t> TextBytes(const Message::Calibration& message) {
-  return {reinterpret_cast<const uint8_t*>(message.json().data()), message.json().size()};
-}
 
 ZellImageProperties ReadImageProperties(const FlatBuffers::Image& description) {
   const FlatBuffers::ImageProperties* properties = description.properties();
@@ -82,26 +79,21 @@ void WriteMatrix(const Matrix4f& matrix, float* destination) {
 
 }  // namespace
 
-bool DeviceCalibrations::CalibrationInfo::IsFrom(const Source& other) const {
-  return source.kind == other.kind && source.width == other.width && source.height == other.height &&
-         std::ranges::equal(bytes, other.bytes);
-}
-
 void DeviceCalibrations::HandleCalibration(const Message::Calibration& message) {
   const uint32_t device_id = session_.event().device_id;
   if (device_id == 0) return;
   const std::shared_ptr<const DeviceState> device = session_.devices().GetDevice(device_id)->state();
   const std::shared_ptr<const CalibrationInfo> known = GetInfo(device_id);
-  if (known && std::ranges::equal(known->bytes, TextBytes(message))) return;
+  if (known && known->bytes == message.json()) return;
   HandleCalibration(device_id, device->image_width, device->image_height, message);
 }
 
 void DeviceCalibrations::HandleCalibration(uint32_t device_id, uint32_t width, uint32_t height,
                                            const Message::Calibration& message) {
-  const Source source{message.kind(), width, height, TextBytes(message)};
+  const Source source{.kind = message.kind(), .width = width, .height = height, .bytes = message.json()};
   const std::shared_ptr<const CalibrationInfo> known = GetInfo(device_id);
   // Every device list repeats the calibrations, and a model takes long to make.
-  const bool is_known = known && known->IsFrom(source);
+  const bool is_known = known && known->source == source;
   SetCalibration(device_id, source, is_known ? known->calibration : CalibEvent_FromPB(width, height, message));
 }
 
@@ -131,12 +123,13 @@ void DeviceCalibrations::HandleImageCalibration(uint32_t device_id, const FlatBu
   const std::array tables{frame.images()->Get(0)->calibration(), frame.images()->Get(1)->calibration()};
   const FlatBuffers::CalibrationGen2* first = tables[0];
   if (!first || !first->payload()) return;
+  const std::string_view bytes(reinterpret_cast<const char*>(first->payload()->data()), first->payload()->size());
   const Source source{
-      -first->code(), first->width(), first->height(), {first->payload()->data(), first->payload()->size()}};
+      .is_image = true, .kind = first->code(), .width = first->width(), .height = first->height(), .bytes = bytes};
   const std::shared_ptr<const CalibrationInfo> known = GetInfo(device_id);
-  if ((known && known->IsFrom(source)) || std::ranges::equal(refused_bytes_, source.bytes)) return;
+  if ((known && known->source == source) || refused_bytes_ == bytes) return;
   const std::shared_ptr<const Calibration> calibration = calib_from_fb(tables);
-  if (!calibration) refused_bytes_.assign(source.bytes.begin(), source.bytes.end());
+  if (!calibration) refused_bytes_ = bytes;
   SetCalibration(device_id, source, calibration);
 }
 
@@ -146,7 +139,7 @@ void DeviceCalibrations::SetCalibration(uint32_t device_id, const Source& source
   auto info = std::make_shared<CalibrationInfo>();
   info->version = next_version_;
   info->source = source;
-  info->bytes.assign(source.bytes.begin(), source.bytes.end());
+  info->bytes = source.bytes;
   info->source.bytes = info->bytes;
   info->calibration = std::move(calibration);
   next_version_ += 4;  // leaves room for the numbers of the cameras

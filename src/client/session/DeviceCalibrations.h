@@ -4,9 +4,8 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <span>
 #include <string>
-#include <vector>
+#include <string_view>
 
 #include "calibration/Calibration.h"
 #include "client/images/ImageParts.h"
@@ -47,18 +46,19 @@ class DeviceCalibrations {
  private:
   // What a message says, to recognise a calibration that comes again.
   struct Source {
-    int32_t kind = 0;  // as the protocol numbers the models; negative for those of images
+    bool operator==(const Source&) const = default;
+
+    bool is_image = false;
+    int32_t kind = 0;  // images number the models differently
     uint32_t width = 0, height = 0;
-    std::span<const uint8_t> bytes;
+    std::string_view bytes;
   };
 
   // Never changes once it is stored.
   struct CalibrationInfo {
-    bool IsFrom(const Source& other) const;
-
     uint64_t version = 0;  // of camera 0; camera 1 has the next number
     Source source;         // its bytes are these:
-    std::vector<uint8_t> bytes;
+    std::string bytes;
     std::shared_ptr<const Calibration> calibration;
   };
 
@@ -70,8 +70,8 @@ class DeviceCalibrations {
   void HandleImageCalibration(uint32_t device_id, const FlatBuffers::ImageFrame& frame);
 
   ZellSession& session_;
-  uint64_t next_version_ = 1;           // polling thread only, as the next
-  std::vector<uint8_t> refused_bytes_;  // came with the last images, and no model could be made from them
+  uint64_t next_version_ = 1;  // polling thread only, as the next
+  std::string refused_bytes_;  // came with the last images, and no model could be made from them
 
   mutable Mutex mutex_;
   std::map<uint32_t, std::shared_ptr<const CalibrationInfo>> calibrations_ ZELL_GUARDED_BY(mutex_);  // by device id
