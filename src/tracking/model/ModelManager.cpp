@@ -61,6 +61,18 @@ std::string misfit(const Model& model, const Platform& platform) {
   return {};
 }
 
+// Says in the log why a model is left out.
+bool is_usable(const Model& model, const ModelRequirements& required, const Platform& platform) {
+  std::string reason = misfit(model, required);
+  if (reason.empty()) {
+    for (const std::string& feature : model.GetFeatures())
+      ZELL_LOG(console, info, "Model {} contains feature: {}", model.GetName(), feature);
+    reason = misfit(model, platform);
+  }
+  if (!reason.empty()) ZELL_LOG(console, info, "{}", reason);
+  return reason.empty();
+}
+
 }  // namespace
 
 ModelManager::ModelManager(const IResourceManager& resources, Platform platform) : platform_(std::move(platform)) {
@@ -94,23 +106,14 @@ std::vector<Model> ModelManager::getPlatformModels(const ModelRequirements& requ
   std::vector<Model> viable, of_other_modes;
   for (const ModelArchive& archive : archives_) {
     for (const Model& model : archive.GetModels()) {
-      std::string reason = misfit(model, requirements);
-      if (reason.empty()) {
-        for (const std::string& feature : model.GetFeatures())
-          ZELL_LOG(console, info, "Model {} contains feature: {}", model.GetName(), feature);
-        reason = misfit(model, platform_);
-      }
-      if (!reason.empty()) {
-        ZELL_LOG(console, info, "{}", reason);
-        continue;
-      }
-      if (mode && !archive.GetTrackingModes().Intersects(*mode)) {
+      if (!is_usable(model, requirements, platform_)) continue;
+      if (!mode || archive.GetTrackingModes().Intersects(*mode)) {
+        ZELL_LOG(console, info, "model {} in {} is viable", model.GetName(), archive.GetName());
+        viable.push_back(model);
+      } else {
         ZELL_LOG(console, debug, "Archive {} does not support tracking mode {}", archive.GetName(), to_string(mode));
         of_other_modes.push_back(model);
-        continue;
       }
-      ZELL_LOG(console, info, "model {} in {} is viable", model.GetName(), archive.GetName());
-      viable.push_back(model);
     }
   }
   if (viable.empty() && of_other_modes.size() == 1) return of_other_modes;
