@@ -8,7 +8,7 @@
 #include "foundation/metrics/MetricProvider.h"
 #include "server/core_layer/CoreEvents.h"
 #include "server/core_layer/MountCorrectionSetting.h"
-#include "tracking/runner/TrackingRunner.h"
+#include "tracking/runner/Listener.h"
 
 namespace zell {
 

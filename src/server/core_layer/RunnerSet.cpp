@@ -10,6 +10,7 @@
 #include "data/ProductIds.h"
 #include "foundation/log/Logger.h"
 #include "server/core_layer/ICoreLayer.h"
+#include "tracking/runner/Listener.h"
 #include "tracking/runner/Messages.h"
 
 namespace zell {

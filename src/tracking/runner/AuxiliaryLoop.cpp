@@ -4,6 +4,7 @@
 #include <string>
 
 #include "foundation/log/Logger.h"
+#include "tracking/runner/Listener.h"
 
 namespace zell {
 

@@ -8,6 +8,7 @@
 #include "foundation/json/SaturatingCast.h"
 #include "foundation/log/Logger.h"
 #include "tracking/runner/HeadPoseEstimator.h"
+#include "tracking/runner/Listener.h"
 #include "wire/telemetry/TelemetryHost.h"
 
 namespace zell {

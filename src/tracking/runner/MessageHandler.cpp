@@ -5,6 +5,7 @@
 
 #include "foundation/log/Logger.h"
 #include "tracking/hand_tracker/HandTracker.h"
+#include "tracking/runner/Listener.h"
 
 namespace zell {
 

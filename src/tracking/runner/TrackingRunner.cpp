@@ -11,6 +11,7 @@
 #include "tracking/hand_tracker/HandTracker.h"
 #include "tracking/runner/FrameLoop.h"
 #include "tracking/runner/HeadPoseEstimator.h"
+#include "tracking/runner/Listener.h"
 #include "tracking/runner/Messages.h"
 #include "tracking/runner/ResourceCreator.h"
 

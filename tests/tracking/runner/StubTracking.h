@@ -16,6 +16,7 @@
 
 #include "data/FrameInfo.h"
 #include "tracking/hand_tracker/HandTracker.h"
+#include "tracking/runner/Listener.h"
 #include "tracking/runner/Messages.h"
 #include "tracking/runner/ResourceCreator.h"
 
