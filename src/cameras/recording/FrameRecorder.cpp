@@ -7,8 +7,8 @@
 
 namespace kr {
 
-FrameRecorder::FrameRecorder(std::unique_ptr<RecordingFormat>&& format)
-    : format_(std::move(format)), writer_([this] { write_frames(); }) {}
+FrameRecorder::FrameRecorder(std::unique_ptr<RecordingFormat>&& format, size_t most_waiting_bytes)
+    : most_waiting_bytes_(most_waiting_bytes), format_(std::move(format)), writer_([this] { write_frames(); }) {}
 
 FrameRecorder::~FrameRecorder() {
   finish();
@@ -16,7 +16,12 @@ FrameRecorder::~FrameRecorder() {
 
 bool FrameRecorder::push_frame(RecordingFrame&& frame) {
   const zell::MutexLock lock(mutex_);
-  if (!running_) return false;
+  if (!running_ || full_) return false;
+  if (queue_.size() * frame.pixels.size() > most_waiting_bytes_) {
+    std::cerr << "Recording ended: writing is slower than the camera" << std::endl;
+    full_ = true;
+    return false;
+  }
   queue_.push_back(std::move(frame));
   changed_.notify_all();
   return true;

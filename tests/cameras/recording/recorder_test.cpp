@@ -228,6 +228,18 @@ TEST(FrameRecorder, GivesUpOnASlowWriterAfterItsLimit) {
   EXPECT_LE(written, 1);  // none when the writer's thread had not even begun
 }
 
+TEST(FrameRecorder, EndsTheRecordingWhenTooMuchWaitsForASlowWriter) {
+  std::promise<void> allow;
+  FrameRecorder recorder(std::make_unique<HeldFormat>(allow.get_future(), false), 100);
+  testing::internal::CaptureStderr();
+  uint64_t taken = 0;
+  while (taken < 1000 && recorder.push_frame(make_frame(stereo_header(1, 1), static_cast<int>(taken)))) ++taken;
+  EXPECT_LT(taken, 1000);
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("slower than the camera"));
+  allow.set_value();
+  EXPECT_EQ(recorder.finish(), taken);
+}
+
 TEST(FrameRecorder, AFailedWriteEndsTheRecordingAtOnce) {
   std::promise<void> allow;
   FrameRecorder recorder(std::make_unique<HeldFormat>(allow.get_future(), true));
