@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <stdexcept>
+#include <utility>
 
 #include "foundation/log/Logger.h"
 #include "foundation/metrics/ScopeProfiler.h"
@@ -180,7 +181,8 @@ std::unique_ptr<PoseData> Evaluator::read_pose(bool succeeded) {
   static const std::string identifier = make_unique_identifier("hand_data", "hands184");
   const Tensor& hands = tensor_at(identifier)->tensor;
   if (!succeeded || !hands.holds_floats(GenericPoseData::value_count)) {
-    if (succeeded) ZELL_LOG(console, error, "Could not find pose data. Returning empty default");
+    if (!std::exchange(failure_logged_, true))
+      ZELL_LOG(console, error, "Could not find pose data. Returning empty default");
     fail_for_developers();
     return std::make_unique<GenericPoseData>(std::vector<float>(GenericPoseData::value_count));
   }

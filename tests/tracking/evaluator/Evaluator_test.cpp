@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "calibration/FlatCalibration.h"
+#include "tests/CapturedLog.h"
 #include "tests/ScopedEnvironment.h"
 #include "tests/TemporaryDirectory.h"
 #include "tests/models/HandModel.h"
@@ -20,6 +21,7 @@ using test_models::HandModel;
 using testing::Each;
 using testing::ElementsAre;
 using testing::FloatNear;
+using testing::HasSubstr;
 using testing::Optional;
 using testing::Pair;
 using testing::Pointwise;
@@ -236,6 +238,19 @@ TEST(Evaluator, ShowsNoOldHandsAfterAFailedRun) {
     EXPECT_THAT(failed.patches, SizeIs(0));
     EXPECT_GT(evaluator->getOutput({frame(model, 200, 200)}, nullptr).pose->left_present()[0], 0);
   }
+}
+
+TEST(Evaluator, LogsAFailureThatComesWithEveryFrameOnce) {
+  HandModel model;
+  model.fails_on_white = true;
+  const auto evaluator = create(model.model());
+  ASSERT_TRUE(evaluator);
+  CapturedLog log;
+  testing::internal::CaptureStderr();
+  for (int i = 0; i < 3; ++i) evaluator->getOutput({frame(model, 255, 200)}, nullptr);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+  EXPECT_THAT(log.messages(),
+              ElementsAre(HasSubstr("num_input_elements"), HasSubstr("failed to invoke"), HasSubstr("failed to run")));
 }
 
 // The model with one text of a stage's metadata replaced.

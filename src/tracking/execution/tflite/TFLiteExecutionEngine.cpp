@@ -3,8 +3,11 @@
 #include <tensorflow/lite/c/common.h>
 
 #include <algorithm>
+#include <cstdarg>
+#include <cstdio>
 #include <cstring>
 #include <stdexcept>
+#include <utility>
 
 #include "foundation/log/Logger.h"
 #include "tracking/execution/FileMetadata.h"
@@ -62,6 +65,14 @@ bool keeps_own_memory(const TfLiteTensor& tensor) {
   return tensor.allocation_type == kTfLiteDynamic || tensor.allocation_type == kTfLiteMmapRo;
 }
 
+// What the library says of an error. Once a run has failed, every frame may bring the same again.
+void log_error(void* run_has_failed, const char* format, va_list arguments) {
+  if (*static_cast<const bool*>(run_has_failed)) return;
+  char text[500];
+  std::vsnprintf(text, sizeof text, format, arguments);
+  ZELL_LOG(console, error, "[tflite] {}", text);
+}
+
 }  // namespace
 
 std::shared_ptr<TFLiteExecutionEngine> TFLiteExecutionEngine::create(const std::vector<uint8_t>& model,
@@ -103,13 +114,14 @@ bool TFLiteExecutionEngine::create_interpreter() {
     delegate_options.num_threads = 1;
     delegate_.reset(TfLiteXNNPackDelegateCreate(&delegate_options));
   }
-  if (delegate_) {
+  const auto create = [this] {
     const std::unique_ptr<TfLiteInterpreterOptions, Deleter> options(TfLiteInterpreterOptionsCreate());
-    TfLiteInterpreterOptionsAddDelegate(options.get(), delegate_.get());
+    TfLiteInterpreterOptionsSetErrorReporter(options.get(), log_error, &run_has_failed_);
+    if (delegate_) TfLiteInterpreterOptionsAddDelegate(options.get(), delegate_.get());
     interpreter_.reset(TfLiteInterpreterCreate(model_.get(), options.get()));
-  }
-  if (!interpreter_) interpreter_.reset(TfLiteInterpreterCreate(model_.get(), nullptr));
-  return interpreter_ != nullptr;
+    return interpreter_ != nullptr;
+  };
+  return create() || (std::exchange(delegate_, nullptr) && create());
 }
 
 void TFLiteExecutionEngine::unload() {
@@ -192,8 +204,8 @@ void TFLiteExecutionEngine::resize_input(const Binding& binding, const std::vect
     throw std::runtime_error("Could not resize input tensor " + binding.identifier);
 }
 
-// Lets the library plan its memory. False when a tensor no longer fits its buffer. Some operators, LSTM among them, then
-// move their state inputs to memory of the library, so every tensor is bound again.
+// Lets the library plan its memory. False when a tensor no longer fits its buffer. Some operators, LSTM among them,
+// then move their state inputs to memory of the library, so every tensor is bound again.
 bool TFLiteExecutionEngine::lay_out() {
   laid_out_ = TfLiteInterpreterAllocateTensors(interpreter_.get()) == kTfLiteOk &&
               std::all_of(bindings_.begin(), bindings_.end(), [this](const Binding& binding) {
@@ -282,7 +294,9 @@ bool TFLiteExecutionEngine::invoke() {
     ZELL_LOG(console, error, "Error reshaping tensor: {}", error.what());
     return false;
   }
-  return TfLiteInterpreterInvoke(interpreter_.get()) == kTfLiteOk && fetch_moved_outputs();
+  if (TfLiteInterpreterInvoke(interpreter_.get()) == kTfLiteOk && fetch_moved_outputs()) return true;
+  run_has_failed_ = true;
+  return false;
 }
 
 void TFLiteExecutionEngine::set_input_images(const std::vector<const uint8_t*>&) {

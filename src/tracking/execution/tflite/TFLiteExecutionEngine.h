@@ -58,6 +58,8 @@ class TFLiteExecutionEngine : public ExecutionEngine {
 
   TfLiteTensor* tensor_of(const Binding& binding) const;
 
+  bool run_has_failed_ = false;  // read by log_error as long as the interpreter lives
+
   // In this order, since each reads the one before it.
   std::vector<uint8_t> model_data_;
   std::unique_ptr<TfLiteModel, Deleter> model_;
