@@ -66,18 +66,21 @@ TEST_F(HostileClientsTest, OneThatNeverReadsCostsTheOthersNothing) {
   honest.authenticate();
   deaf.authenticate();
   const size_t before = resident_megabytes();
-  std::jthread camera([this](const std::stop_token& stop) {
+  std::atomic<int> sent = 0;
+  std::jthread camera([&](const std::stop_token& stop) {
     while (!stop.stop_requested()) {
       const auto image = event_for<ClientImageEvent>({1, 2});
       image->event = example_image();
       layer.out.push(image);
       const auto frame = event_for<ClientTrackingEvent>({1, 2});
       frame->event = example_frame();
+      frame->event.timestamp += kNeverStale;
       layer.out.push(frame);
+      ++sent;
       std::this_thread::sleep_for(5ms);
     }
   });
-  // Of 200 frames a second the honest client misses next to none, and never waits for one.
+  // Of up to 200 frames a second the honest client misses next to none, and never waits for one.
   Clock::duration longest{};
   int frames = 0;
   const auto end = Clock::now() + 4s;
@@ -88,7 +91,7 @@ TEST_F(HostileClientsTest, OneThatNeverReadsCostsTheOthersNothing) {
     ++frames;
   }
   EXPECT_LT(longest, kAtOnce);
-  EXPECT_GT(frames, kSanitized ? 50 : 500);
+  EXPECT_GT(frames, kSanitized ? sent / 10 : sent * 3 / 4);
   EXPECT_LT(resident_megabytes(), before + (kSanitized ? 1000 : 50));
   EXPECT_TRUE(eventually([this] {
     const auto lines = layer.log.lines();

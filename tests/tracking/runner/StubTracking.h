@@ -172,6 +172,9 @@ class ReportLog : public zell::TrackingRunner::Listener {
     const size_t before = frames().size();
     return wait([&] { return frames_.size() >= before + more; });
   }
+  bool wait_for_samples(size_t count) {
+    return wait([&] { return samples_.size() >= count; });
+  }
   std::vector<std::string> texts() const { return copy(texts_); }
   std::vector<FrameReport> frames() const { return copy(frames_); }
   std::vector<ImageReport> images() const { return copy(images_); }

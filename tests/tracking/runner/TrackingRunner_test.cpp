@@ -201,6 +201,7 @@ TEST_F(RunnerTest, ReportsEachMotionSampleOnceAndCalibrated) {
   };
   device_->imu_calibration = {.accel = {2, 0, 0, 0, 2, 0, 0, 0, 2, 10, 20, 30}, .gyro = {}};
   start_tracking(R"("no_imu_device_reboot_timeout": 50)");
+  ASSERT_TRUE(reports_.wait_for_samples(5));
   ASSERT_TRUE(reports_.wait_for("broken 1")) << "repeats are no news";
   const auto samples = reports_.samples();
   ASSERT_EQ(samples.size(), 5u);
