@@ -26,7 +26,8 @@ class ClientLibrary(unittest.TestCase):
         directory = tempfile.TemporaryDirectory(prefix="zell-install-test-")
         cls.addClassCleanup(directory.cleanup)
         cls.prefix = pathlib.Path(directory.name)
-        run("cmake", "--install", BUILD, "--prefix", cls.prefix)
+        # Naming the component keeps off the list of installed files, which is root's after an installation with sudo.
+        run("cmake", "--install", BUILD, "--component", "Unspecified", "--prefix", cls.prefix)
 
     def test_the_files_are_where_they_belong(self):
         for name in ("bin/zelld", "bin/zellctl", "include/ZellC.h", "include/ZellRecords.h", "lib/libZellC.so",

@@ -138,9 +138,11 @@ TEST_F(HostileClientsTest, FloodsOfRequestsDelayNobody) {
 TEST_F(HostileClientsTest, FloodsOfConnectionsDelayNobody) {
   Peer honest(address());
   honest.authenticate();
-  std::vector<std::unique_ptr<Peer>> crowd;
+  // Bare sockets, since as many peers would need more descriptors than a process usually may open.
+  asio::io_context context;
+  std::vector<asio::ip::tcp::socket> crowd;
   for (int i = 0; i < 300; ++i) {
-    crowd.push_back(std::make_unique<Peer>(address()));
+    crowd.emplace_back(context).connect(address());
     if (i % 20 == 0) {
       EXPECT_LT(slowest_answer(honest, 1), kAtOnce);
     }
