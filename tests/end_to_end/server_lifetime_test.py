@@ -88,6 +88,14 @@ class ServerLifetime(unittest.TestCase):
         with Zelld(beside_program={"ServerConfig.json": config}) as server:
             server.wait_for('Server Listening Settings: IP 127.0.0.1 Base Port 2000 Range 3 Pipe Name "Zell Tessaly"')
 
+    def test_the_log_tells_which_port_is_served(self):
+        with Zelld() as first:
+            first.wait_for(f"Serving applications at tcp:127.0.0.1:{first.port}")
+            config = {"zell_server_config": {"port": first.port, "num_ports": 3}}
+            with Zelld(beside_program={"ServerConfig.json": config}) as second:
+                log = second.wait_for("Serving applications at")
+                self.assertRegex(log, f"at tcp:127.0.0.1:({first.port + 1}|{first.port + 2})\\b")
+
     def test_statistics_are_written_again_and_again(self):
         sources = (
             {"settings": {"config.json": {"log_stats_timeout": 0.02}}},

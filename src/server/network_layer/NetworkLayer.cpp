@@ -49,6 +49,7 @@ NetworkLayer::~NetworkLayer() {
 bool NetworkLayer::start(const std::vector<std::shared_ptr<vek::net::Server>>& candidates) {
   for (const auto& server : candidates) {
     if (!try_to_serve(server)) continue;
+    ZELL_LOG(console, info, "Serving applications at {}", server->getAddress());
     server_ = server;
     thread_ = std::jthread([this] { poll_client_layer(); });
     return true;

@@ -15,6 +15,8 @@ class LocalAsioServer : public AsioServer<LocalAsioConnection> {
   LocalAsioServer(std::shared_ptr<AsioContext> context, std::string path, bool world_access);
   ~LocalAsioServer() override { shutDown(); }
 
+  std::string getAddress() const override { return "local"; }
+
  private:
   void listen() override;
   void closeAcceptor() override;

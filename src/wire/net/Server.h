@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "wire/net/ConnectStatusListener.h"
@@ -30,6 +31,8 @@ class Server : public std::enable_shared_from_this<Server> {
 
   void start();  // throws std::system_error when it cannot listen
   void stop();   // returns with every connection closed, newest first; the listeners hear of it afterwards
+
+  virtual std::string getAddress() const = 0;  // as its clients see it, in the form of Connection::getAddress
 
  protected:
   Server() = default;

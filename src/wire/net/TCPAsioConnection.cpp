@@ -14,7 +14,7 @@ std::string peer_address(const asio::generic::stream_protocol::socket& socket) {
   asio::ip::tcp::endpoint endpoint;
   if (error || peer.size() > endpoint.capacity()) return kUnconnected;
   std::memcpy(endpoint.data(), peer.data(), peer.size());
-  return "tcp:" + endpoint.address().to_string() + ":" + std::to_string(endpoint.port());
+  return describe(endpoint);
 }
 
 }  // namespace
@@ -35,6 +35,10 @@ void TCPAsioConnection::socketConnected(Socket& socket) {
 std::string TCPAsioConnection::getAddress() const {
   const zell::MutexLock lock(address_mutex_);
   return isEstablished() ? address_ : kUnconnected;
+}
+
+std::string describe(const asio::ip::tcp::endpoint& endpoint) {
+  return "tcp:" + endpoint.address().to_string() + ":" + std::to_string(endpoint.port());
 }
 
 std::optional<asio::ip::tcp::endpoint> resolveEndpoint(const std::shared_ptr<AsioContext>& context,

@@ -29,6 +29,8 @@ class TCPAsioConnection : public AsioConnection {
   std::string address_ ZELL_GUARDED_BY(address_mutex_);  // of the latest peer
 };
 
+std::string describe(const asio::ip::tcp::endpoint& endpoint);  // "tcp:ADDRESS:PORT"
+
 // A dotted IPv4 address is taken as it is; any other host is looked up on the calling thread. Empty when the name has
 // no address; throws std::system_error when the lookup fails.
 std::optional<asio::ip::tcp::endpoint> resolveEndpoint(const std::shared_ptr<AsioContext>& context,

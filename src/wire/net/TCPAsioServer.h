@@ -13,6 +13,8 @@ class TCPAsioServer : public AsioServer<TCPAsioConnection> {
   TCPAsioServer(std::shared_ptr<AsioContext> context, const asio::ip::tcp::endpoint& endpoint);
   ~TCPAsioServer() override { shutDown(); }
 
+  std::string getAddress() const override { return describe(endpoint_); }
+
   // For the options of the listening socket, before start().
   asio::ip::tcp::acceptor& acceptor() { return acceptor_; }
 
