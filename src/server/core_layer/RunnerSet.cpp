@@ -98,7 +98,7 @@ void RunnerSet::clear() {
   {
     const MutexLock lock(mutex_);
     all.swap(runners_);
-    virtual_devices_.clear();
+    virtual_devices_ = {};
   }
   reports_.set_multi_model_mode(false);
   end(std::move(all));
@@ -113,7 +113,7 @@ RunnerSet::Entries RunnerSet::take_runners_without(const Devices& devices) {
     const auto device = devices.find(entry->first);
     const bool is_there = device != devices.end() && device->second == entry->second.device;
     const auto next = std::next(entry);
-    if (!is_there && !is_source(entry->first)) gone.insert(runners_.extract(entry));
+    if (!is_there && virtual_devices_.source() != entry->first) gone.insert(runners_.extract(entry));
     entry = next;
   }
   return gone;
@@ -142,21 +142,21 @@ RunnerSet::Entries RunnerSet::make_runners(const Devices& devices) {
 
 void RunnerSet::publish_list(const Devices& devices) {
   Entries runners;
-  std::vector<TrackingRunner::MultiModelEntry> models;
+  VirtualDevices virtual_devices;
   {
     const MutexLock lock(mutex_);
     runners = runners_;
-    models = virtual_devices_;
+    virtual_devices = virtual_devices_;
   }
   auto list = std::make_shared<CoreDeviceList>();
   for (const auto& [id, entry] : runners) {
     if (!devices.contains(id)) continue;
     attempt(id, [&, id = id, &entry = entry] {
       const DeviceInfo info = Describe(id, *entry.runner, *entry.device, reports_);
-      if (models.empty() || models.front().source_device_id != id) {
+      if (virtual_devices.source() != id) {
         list->devices.push_back(info);
       } else {
-        for (const auto& model : models) list->devices.push_back(DescribeVirtual(info, model));
+        for (const auto& model : virtual_devices.entries()) list->devices.push_back(DescribeVirtual(info, model));
       }
     });
   }
@@ -189,24 +189,15 @@ RunnerSet::Runner RunnerSet::locked_find(uint32_t device_id) const {
 
 // ---- Several models on one device ----
 
-bool RunnerSet::is_source(uint32_t device_id) const {
-  return !virtual_devices_.empty() && virtual_devices_.front().source_device_id == device_id;
-}
-
-bool RunnerSet::is_virtual(uint32_t device_id) const {
-  return std::any_of(virtual_devices_.begin(), virtual_devices_.end(),
-                     [device_id](const auto& model) { return model.device_id == device_id; });
-}
-
 RunnerSet::Runner RunnerSet::find_serving(uint32_t device_id) const {
   const MutexLock lock(mutex_);
-  return locked_find(is_virtual(device_id) ? virtual_devices_.front().source_device_id : device_id);
+  return locked_find(virtual_devices_.serving(device_id));
 }
 
 void RunnerSet::start_tracking(uint32_t device_id) {
   {
     const MutexLock lock(mutex_);
-    if (is_virtual(device_id)) started_virtual_devices_.insert(device_id);
+    virtual_devices_.start(device_id);
   }
   if (const Runner runner = find_serving(device_id))
     runner->postMessage(std::make_shared<ControlMessage<MessageType::Start>>());
@@ -215,8 +206,7 @@ void RunnerSet::start_tracking(uint32_t device_id) {
 void RunnerSet::stop_tracking(uint32_t device_id) {
   {
     const MutexLock lock(mutex_);
-    started_virtual_devices_.erase(device_id);
-    if (is_virtual(device_id) && !started_virtual_devices_.empty()) return;
+    if (!virtual_devices_.stop(device_id)) return;
   }
   if (const Runner runner = find_serving(device_id))
     runner->postMessage(std::make_shared<ControlMessage<MessageType::Stop>>());
@@ -233,7 +223,7 @@ void RunnerSet::enable_multi_model_mode(uint32_t device_id, const std::vector<IC
   for (const auto& model : models)
     entries.push_back({devices_.NextDeviceId(), device_id, model.model_name, model.bone_length_correction});
   runner->enableMultiModelMode(entries);
-  set_virtual_devices(*runner, std::move(entries));
+  switch_to(VirtualDevices(std::move(entries)), *runner);
 }
 
 void RunnerSet::disable_multi_model_mode() {
@@ -245,30 +235,25 @@ void RunnerSet::disable_multi_model_mode() {
     throw std::runtime_error(
         "Something's gone horribly wrong. Can't disable multi-model. You should restart the service");
   runner->disableMultiModelMode();
-  set_virtual_devices(*runner, {});
+  switch_to({}, *runner);
 }
 
 std::optional<uint32_t> RunnerSet::multi_model_source() const {
   const MutexLock lock(mutex_);
-  return virtual_devices_.empty() ? std::nullopt : std::optional(virtual_devices_.front().source_device_id);
+  return virtual_devices_.source();
 }
 
-void RunnerSet::set_virtual_devices(TrackingRunner& runner, std::vector<TrackingRunner::MultiModelEntry> devices) {
+void RunnerSet::switch_to(VirtualDevices devices, TrackingRunner& runner) {
   // Nobody has asked for the devices that will be listed now, and nobody can stop those that were.
   runner.postMessage(std::make_shared<ControlMessage<MessageType::Stop>>());
-  const bool enabled = !devices.empty();
+  const auto source = devices.source();
   {
     const MutexLock lock(mutex_);
-    // The device may have gone while the models were built.
-    if (enabled && !locked_find(devices.front().source_device_id)) throw NoSuchDevice(devices.front().source_device_id);
+    if (source && !locked_find(*source)) throw NoSuchDevice(*source);  // gone while the models were built
     virtual_devices_ = std::move(devices);
-    started_virtual_devices_.clear();
   }
-  reports_.set_multi_model_mode(enabled);
-  reports_.onDeviceInfoChanged();  // the runner may have said so before the list could show it
-  // Clients start a device anew only after a list without it, so even the shortest time in the mode needs its own list.
-  const MutexLock one_update(update_mutex_);
-  publish_list(devices_.GetDevices());
+  reports_.set_multi_model_mode(source.has_value());
+  update();  // now: clients start a device anew only after a list without it, and the mode may end at once
 }
 
 }  // namespace zell

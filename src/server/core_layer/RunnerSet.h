@@ -6,7 +6,6 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -16,6 +15,7 @@
 #include "foundation/threads/Mutex.h"
 #include "server/core_layer/ICoreLayer.h"
 #include "server/core_layer/RunnerReports.h"
+#include "server/core_layer/VirtualDevices.h"
 #include "tracking/runner/TrackingRunner.h"
 
 namespace zell {
@@ -67,11 +67,8 @@ class RunnerSet {
   void attempt(uint32_t device_id, Action action) ZELL_EXCLUDES(mutex_);
 
   Runner locked_find(uint32_t device_id) const ZELL_REQUIRES(mutex_);
-  bool is_source(uint32_t device_id) const ZELL_REQUIRES(mutex_);
-  bool is_virtual(uint32_t device_id) const ZELL_REQUIRES(mutex_);
   std::optional<uint32_t> multi_model_source() const ZELL_EXCLUDES(mutex_);
-  void set_virtual_devices(TrackingRunner& runner, std::vector<TrackingRunner::MultiModelEntry> devices)
-      ZELL_EXCLUDES(update_mutex_, mutex_);
+  void switch_to(VirtualDevices devices, TrackingRunner& runner) ZELL_EXCLUDES(update_mutex_, mutex_);
 
   IDeviceLayer& devices_;
   RunnerReports& reports_;
@@ -83,8 +80,7 @@ class RunnerSet {
   Mutex update_mutex_;  // one update at a time, so that the last published list is the newest
   mutable Mutex mutex_;
   Entries runners_ ZELL_GUARDED_BY(mutex_);
-  std::vector<TrackingRunner::MultiModelEntry> virtual_devices_ ZELL_GUARDED_BY(mutex_);  // all of one device
-  std::set<uint32_t> started_virtual_devices_ ZELL_GUARDED_BY(mutex_);
+  VirtualDevices virtual_devices_ ZELL_GUARDED_BY(mutex_);
 };
 
 }  // namespace zell
