@@ -2,11 +2,14 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <array>
 #include <limits>
+#include <span>
 #include <stdexcept>
 
 #include "foundation/streams/BigEndian.h"
+#include "foundation/system/ExitRequest.h"
 
 namespace kr {
 namespace {
@@ -44,6 +47,18 @@ void check_length(uint32_t count, uint32_t rows, uint32_t columns, uint64_t leng
   if (value_size != 1 && value_size != 4 && value_size != 8) throw std::runtime_error("Unrecognized file content type");
 }
 
+// In pieces, since a recording of gigabytes takes many seconds.
+void read_pixels(std::istream& stream, std::span<uint8_t> pixels) {
+  constexpr size_t kPiece = 16 << 20;
+  while (!pixels.empty()) {
+    zell::give_up_on_exit();
+    const auto piece = pixels.first(std::min(pixels.size(), kPiece));
+    if (!stream.read(reinterpret_cast<char*>(piece.data()), static_cast<std::streamsize>(piece.size())))
+      throw std::runtime_error("Error reading input stream");
+    pixels = pixels.subspan(piece.size());
+  }
+}
+
 }  // namespace
 
 IdxImages ReadIdxImages(std::istream& stream) {
@@ -62,8 +77,7 @@ IdxImages ReadIdxImages(std::istream& stream) {
   IdxImages images{count, static_cast<int>(rows), static_cast<int>(columns), nullptr};
   const size_t size = count * images.image_size();
   images.pixels = std::make_unique_for_overwrite<uint8_t[]>(size);
-  if (!stream.read(reinterpret_cast<char*>(images.pixels.get()), static_cast<std::streamsize>(size)))
-    throw std::runtime_error("Error reading input stream");
+  read_pixels(stream, {images.pixels.get(), size});
   return images;
 }
 

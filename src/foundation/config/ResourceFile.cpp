@@ -10,6 +10,7 @@
 
 #include "foundation/streams/CompressionStream.h"
 #include "foundation/streams/StreamAdapters.h"
+#include "foundation/system/ExitRequest.h"
 #include "foundation/system/SystemInfo.h"
 
 namespace zell {
@@ -21,6 +22,7 @@ class DecodedText {
   explicit DecodedText(uint64_t largest) : largest_(largest) {}
 
   void append(const char* bytes, size_t count) {
+    give_up_on_exit();
     if (count > largest_ - text.size())
       throw std::runtime_error("The file needs too much memory once it is decompressed");
     text.append(bytes, count);

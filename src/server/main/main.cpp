@@ -1,21 +1,18 @@
 // zelld: starts the server and runs it until SIGINT or SIGTERM.
 #include <sys/resource.h>
 
-#include <atomic>
 #include <csignal>
 
 #include "foundation/log/Logger.h"
+#include "foundation/system/ExitRequest.h"
 #include "foundation/system/Version.h"
 #include "server/main/ServerMain.h"
 #include "server/main/StartUp.h"
 
 namespace {
 
-std::atomic<bool> exit_requested = false;
-static_assert(std::atomic<bool>::is_always_lock_free);  // a signal handler may touch nothing else
-
 void signal_handler(int) {
-  exit_requested = true;
+  zell::exit_requested = true;
 }
 
 // The usual limit is low for the sake of select(), which nothing here calls. With it, an application that leaks
@@ -42,7 +39,7 @@ int main(int, char** argv) {
     server.Start();
     bool ended_by_signal = false;
     while (server.IsRunning()) {
-      if (exit_requested) {
+      if (zell::exit_requested) {
         ZELL_LOG(console, info, "Signal Exit");
         server.Stop();
         ended_by_signal = true;
@@ -54,6 +51,7 @@ int main(int, char** argv) {
     return ended_by_signal ? 0 : 1;  // else it could not start, or not go on
   } catch (const std::exception& error) {
     ZELL_LOG(console, info, "Exit with exception: {}", error.what());
+    if (zell::exit_requested) return 0;  // a load that was given up, as for a camera to start with
     throw;
   }
 }

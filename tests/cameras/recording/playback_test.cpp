@@ -9,6 +9,7 @@
 #include "cameras/recording/FrameRecorder.h"
 #include "cameras/recording/RecordingCalibration.h"
 #include "cameras/recording/VideoCapture.h"
+#include "foundation/system/ExitRequest.h"
 #include "tests/cameras/recording/TestRecording.h"
 
 namespace zell::fake {
@@ -148,6 +149,14 @@ TEST(IdxImages, HeaderMustFitTheFile) {
   // Products beyond 64 bits, one of which wraps around to 0.
   EXPECT_EQ(read(magic + most + most + most), "Insufficient amount of data in file");
   EXPECT_EQ(read(magic + "\x80\0\0\0\x80\0\0\0\0\0\0\x04"s), "Insufficient amount of data in file");
+}
+
+TEST_F(PlaybackTest, TheEndOfTheProgramWaitsForNoRecording) {
+  record(0, "a.bin", 3);
+  zell::exit_requested = true;
+  const std::string error = error_of([this] { open_bin(path("a.bin")); });
+  zell::exit_requested = false;
+  EXPECT_EQ(error, "Loading was given up: the program ends");
 }
 
 TEST_F(PlaybackTest, BinDropsAnImageWithoutPartner) {
