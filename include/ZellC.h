@@ -454,7 +454,8 @@ ZELL_API eZellResult ZellSetPolicyFlagsEx(ZellConnectionHandle connection, ZellD
                                           uint64_t clear);
 
 /* Sets an eZellTrackingMode. The server answers with eZellEventType_TrackingMode when the mode has changed. Without a
-   device it may be called before a server is reached: the wish is sent then. Any thread. */
+   device it may be called before a server is reached: the wish is sent then. It changes the devices that the client is
+   subscribed to, so one that is multi-device aware subscribes first. Any thread. */
 ZELL_API eZellResult ZellSetTrackingMode(ZellConnectionHandle connection, uint32_t mode);
 ZELL_API eZellResult ZellSetTrackingModeEx(ZellConnectionHandle connection, ZellDeviceHandle device, uint32_t mode);
 

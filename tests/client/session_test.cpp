@@ -208,6 +208,33 @@ TEST_F(Session, TellsTheTrackingModeWhenItChangesOrIsAskedFor) {
   EXPECT_EQ(mode(), static_cast<uint32_t>(eZellTrackingMode_ScreenTop));
 }
 
+TEST_F(Session, KeepsTheTrackingModeWhenToldOfNoDeviceInParticular) {
+  server.add_device("S1");
+  connect(eZellConnectionFlag_MultiDeviceAware);
+  ZellDeviceHandle device = nullptr;
+  ASSERT_EQ(ZellOpenDevice(application->wait_for<ZellDeviceEvent>(eZellEventType_Device)->device, &device),
+            eZellResult_Success);
+  ASSERT_EQ(ZellSetPrimaryDevice(handle(), device, true), eZellResult_Success);
+  const auto tell = [&](const std::string& serial, uint32_t flags) {
+    Message::Message policy = ScriptedServer::response(Response::Policy);
+    if (!serial.empty()) policy.set_device_serial(serial);
+    policy.mutable_response()->set_policy_flags(flags);
+    server.send(policy);
+  };
+  const auto mode = [&] {
+    return application->wait_for<ZellTrackingModeEvent>(eZellEventType_TrackingMode)->current_tracking_mode;
+  };
+  tell("S1", eZellPolicyFlag_HeadMountedTracking);
+  EXPECT_EQ(mode(), static_cast<uint32_t>(eZellTrackingMode_HMD));
+  tell("", eZellPolicyFlag_Images);
+  tell("S1", eZellPolicyFlag_ScreenTopTracking);
+  EXPECT_EQ(mode(), static_cast<uint32_t>(eZellTrackingMode_ScreenTop));
+
+  EXPECT_EQ(ZellGetTrackingMode(handle()), eZellResult_Success);
+  EXPECT_EQ(server.next(Request::Policy).device_serial(), "S1");
+  ZellCloseDevice(device);
+}
+
 TEST_F(Session, LosesOnlyTheMessageThatIsDamaged) {
   server.add_device("S1");
   connect();

@@ -34,9 +34,7 @@ eZellResult ZellGetTrackingMode(ZellConnectionHandle connection) {
 
 eZellResult ZellGetTrackingModeEx(ZellConnectionHandle connection, ZellDeviceHandle device) {
   return GuardedCall(__func__, connection, true, [&](ZellConnection& asked) {
-    const auto session = asked.RequireSession();
-    session->ResetTrackingMode(device);
-    session->SetPolicyFlags(device, 0, 0);  // the server answers with the present ones
+    asked.RequireSession()->RequestTrackingMode(device);
     return eZellResult_Success;
   });
 }

@@ -60,10 +60,6 @@ DeviceState ReadState(const Message::Device& message, const DeviceState& previou
   return state;
 }
 
-bool IsMultiDeviceAware(const ZellConnection& connection) {
-  return connection.flags() & eZellConnectionFlag_MultiDeviceAware;
-}
-
 }  // namespace
 
 void DeviceTable::Parse(const Message::DeviceList& first, const Message::DeviceList& second) {
@@ -73,7 +69,7 @@ void DeviceTable::Parse(const Message::DeviceList& first, const Message::DeviceL
   for (const Message::DeviceList* list : {&first, &second})
     for (const Message::Device& message : list->devices()) ParseDevice(message);
   LoseUnseenDevices();
-  if (!IsMultiDeviceAware(*connection)) ChoosePrimaryDevice();
+  if (!connection->IsMultiDeviceAware()) ChoosePrimaryDevice();
 }
 
 void DeviceTable::ParseDevice(const Message::Device& message) {
@@ -197,7 +193,7 @@ void DeviceTable::HandleFrame(const Message::Frame& frame, uint32_t device_id) {
     if (entry) entry->device->frame_rate = device.framerate();
   }
   // The server chooses the device of a client that doesn't choose itself.
-  if (connection && !IsMultiDeviceAware(*connection) && !primary_set_ && !source->second.lost) primary_id_ = device_id;
+  if (connection && !connection->IsMultiDeviceAware() && !primary_set_ && !source->second.lost) primary_id_ = device_id;
 }
 
 const DeviceTable::Entry* DeviceTable::FindSerial(std::string_view serial) const {

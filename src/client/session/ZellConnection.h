@@ -35,7 +35,7 @@ class ZellConnection : public std::enable_shared_from_this<ZellConnection> {
   std::shared_ptr<ZellSession> GetSession() const;      // empty while there is none
   std::shared_ptr<ZellSession> RequireSession() const;  // throws eZellResult_NotConnected instead
 
-  uint32_t flags() const { return flags_; }  // bits as eZellConnectionFlag_MultiDeviceAware
+  bool IsMultiDeviceAware() const { return flags_ & eZellConnectionFlag_MultiDeviceAware; }
   uint32_t coordinate_origin() const { return coordinate_origin_; }
   ApplicationAllocator& allocator() { return allocator_; }
 

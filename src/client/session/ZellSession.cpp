@@ -223,6 +223,12 @@ void ZellSession::HandlePolicyFlags(uint32_t flags) {
   const DeviceReference device = devices_.FindDevice(event_.device_id);
   if (!device) return;
   device->policy_flags = flags;
+  // A client that knows several devices also gets answers about none in particular. They tell the mode of the primary
+  // one only for want of anything better.
+  const std::shared_ptr<ZellConnection> connection = this->connection();
+  if (event_.device_id == 0 && connection && connection->IsMultiDeviceAware() &&
+      device->tracking_mode != eZellTrackingMode_Unknown)
+    return;
   const uint32_t mode = flags & eZellPolicyFlag_ScreenTopTracking     ? eZellTrackingMode_ScreenTop
                         : flags & eZellPolicyFlag_HeadMountedTracking ? eZellTrackingMode_HMD
                                                                       : eZellTrackingMode_Desktop;
@@ -344,9 +350,10 @@ void ZellSession::SetPrimaryDevice(const std::string& serial, bool unsubscribe_o
   UpdateSubscriptions(serial, true, unsubscribe_others);
 }
 
-void ZellSession::ResetTrackingMode(const ZellDevice* device) {
+void ZellSession::RequestTrackingMode(const ZellDevice* device) {
   const DeviceReference known = devices_.FindDevice(devices_.GetIdOrPrimary(device));
   if (known) known->tracking_mode = eZellTrackingMode_Unknown;
+  SetPolicyFlags(device ? device : known.get(), 0, 0);  // the server answers with the present ones
 }
 
 }  // namespace zell

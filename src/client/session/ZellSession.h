@@ -66,8 +66,8 @@ class ZellSession {
   // Throws eZellResult_UnknownDevice.
   void SetPrimaryDevice(const std::string& serial, bool unsubscribe_others);
 
-  // The next policy answer then tells the device's tracking mode, changed or not. Null means the primary device.
-  void ResetTrackingMode(const ZellDevice* device);
+  // The answer tells the device's tracking mode, changed or not. Null means the primary device.
+  void RequestTrackingMode(const ZellDevice* device);
 
   // --- For the parts of the session
 
