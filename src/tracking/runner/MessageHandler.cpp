@@ -225,8 +225,8 @@ void TrackingRunner::MessageHandler::place_fiducial_camera() {
 }
 
 void TrackingRunner::MessageHandler::report_fiducials(const std::vector<kr::fiducial::Data>& detections) {
-  if (const auto* tracker = fiducial_tracker())
-    runner_.listener_.onFiducials(static_cast<uint32_t>(tracker->device_id()), detections, runner_.pose_context());
+  // The tracker may have been made under an id that the device no longer has: in or before multi-model mode.
+  if (fiducial_tracker()) runner_.listener_.onFiducials(runner_.first_device_id(), detections, runner_.pose_context());
 }
 
 void TrackingRunner::MessageHandler::report_status(MessageType reason) {

@@ -434,6 +434,13 @@ TEST_F(RunnerTest, FindsMarkersInTheCameraThatIsOnTop) {
   const size_t before = reports_.texts().size();
   ASSERT_TRUE(reports_.wait_for_frames(10));
   EXPECT_EQ(reports_.texts().size(), before) << "no more markers";
+
+  // They are reported under the id that the device has now, not the one from when the tracker was made.
+  runner_->enableMultiModelMode({{7, 1, "archive-12.zdat", {}}});
+  post<FiducialTrackerStateMessage>(true);
+  ASSERT_TRUE(reports_.wait_for("fiducials 7 1"));
+  runner_->disableMultiModelMode();
+  EXPECT_TRUE(reports_.wait_for("fiducials 1 1", 2));
 }
 
 TEST_F(RunnerTest, FramesDoNotWaitForAMarkerTracker) {
