@@ -67,8 +67,9 @@ std::vector<std::shared_ptr<vek::net::Server>> ServerMain::make_candidates() con
   for (int port = config_.port; port < config_.port + config_.num_ports && port <= last_port; ++port) {
     const auto context = std::make_shared<vek::net::AsioContext>();
     context->start();
+    // A host name that can't be resolved ends the start, and says why.
+    const auto endpoint = vek::net::resolveEndpoint(context, config_.ip_address, static_cast<uint16_t>(port));
     try {
-      const auto endpoint = vek::net::resolveEndpoint(context, config_.ip_address, static_cast<uint16_t>(port));
       if (!endpoint) throw std::runtime_error("no such address");
       const auto server = std::make_shared<vek::net::TCPAsioServer>(context, *endpoint);
       server->acceptor().set_option(asio::socket_base::reuse_address(true));
