@@ -11,6 +11,7 @@
 #include "cameras/recording/CborMetaMap.h"
 #include "cameras/recording/GrayJpeg.h"
 #include "cameras/recording/Mp4Reader.h"
+#include "foundation/system/ExitRequest.h"
 #include "foundation/threads/Mutex.h"
 
 namespace kr {
@@ -58,6 +59,7 @@ void Bin2Recording::parse(const std::string& path) {
 void Bin2Recording::read_frames(Mp4Track& metadata_track, Mp4Track& image_track) {
   std::vector<uint8_t> sample;
   for (uint64_t frame = 1; frame <= num_frames; ++frame) {
+    zell::give_up_on_exit();
     if (!metadata_track.read_next(sample))
       throw std::runtime_error(fmt::format("Failed to read metadata for frame: {}", frame));
     frames.push_back(read_metadata(CborMetaMap(sample)));
@@ -79,7 +81,10 @@ void Bin2Recording::check_images() const {
     size_t image = 0;
     try {
       // A new decoder each time, as for playing: an old one still has tables that this image may lack.
-      while ((image = next++) < image_ends_.size()) GrayJpegDecoder().check(jpeg(image), frame_width, image_height());
+      while ((image = next++) < image_ends_.size()) {
+        zell::give_up_on_exit();
+        GrayJpegDecoder().check(jpeg(image), frame_width, image_height());
+      }
     } catch (const std::exception&) {
       next = image_ends_.size();  // the images before this one are all in work already
       const zell::MutexLock lock(mutex);
