@@ -119,10 +119,12 @@ RunnerSet::Entries RunnerSet::take_runners_without(const Devices& devices) {
   return gone;
 }
 
-// Each runner may be waiting for a frame, so they all hear of it before the first one is waited for.
+// Each runner may be waiting for a frame, so they all hear of it before the first one is waited for. Others may still
+// hold one, but its last report must not come after the first one of the next runner with the same id.
 void RunnerSet::end(Entries runners) {
   for (const auto& [id, entry] : runners)
     entry.runner->postMessage(std::make_shared<ControlMessage<MessageType::Exit>>());
+  for (const auto& [id, entry] : runners) entry.runner->end();
 }
 
 RunnerSet::Entries RunnerSet::make_runners(const Devices& devices) {

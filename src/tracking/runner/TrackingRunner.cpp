@@ -58,8 +58,7 @@ TrackingRunner::TrackingRunner(Config& config, Listener& listener, uint32_t devi
 
 TrackingRunner::~TrackingRunner() {
   ZELL_LOG(console, info, "Destruct TrackingRunner.");
-  postMessage(std::make_shared<ControlMessage<MessageType::Exit>>());
-  if (tracking_thread_.joinable()) tracking_thread_.join();
+  end();
   ZELL_LOG(console, info, "Device tracker destructed.");
 }
 
@@ -69,6 +68,11 @@ void TrackingRunner::start() {
     throw std::runtime_error("Tried to start a runner that was already started");
   listener_.onStatusChanged(first_device_id(), MessageType::Stop, *this);
   tracking_thread_ = std::jthread([this] { FrameLoop(*this).run(); });
+}
+
+void TrackingRunner::end() {
+  postMessage(std::make_shared<ControlMessage<MessageType::Exit>>());
+  if (tracking_thread_.joinable()) tracking_thread_.join();
 }
 
 void TrackingRunner::postMessage(std::shared_ptr<Message> message) {

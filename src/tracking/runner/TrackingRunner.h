@@ -71,11 +71,13 @@ class TrackingRunner {
   TrackingRunner(Config& config, Listener& listener, uint32_t device_id, std::shared_ptr<CaptureDevice> capture_device,
                  CameraOrientation orientation, const MaskConfig& mask, UIThreadRegistry& registry,
                  const std::shared_ptr<ResourceCreator>& creator);
-  ~TrackingRunner();  // waits for the frame in work, and for a model change to end
+  ~TrackingRunner();  // ends it
   TrackingRunner(const TrackingRunner&) = delete;
   TrackingRunner& operator=(const TrackingRunner&) = delete;
 
   void start();  // once; throws std::runtime_error the second time
+  // Waits for the frame in work, and for a model change to end. Nothing is reported afterwards. One thread at a time.
+  void end();
   void postMessage(std::shared_ptr<tracking_runner::Message> message);
 
   // The runner's present state. These never wait for the device or the hand tracker.

@@ -127,4 +127,20 @@ TEST_F(BothLayers, AClientFollowsItsDeviceThroughMultiModelMode) {
   wait_for_frame_of("S1");
 }
 
+TEST_F(BothLayers, ADeviceThatRestartedInMultiModelModeIsListedAsTracking) {
+  const std::vector<ICoreLayer::MultiModelRequest> models{{"archive-12.zdat", true}, {"archive-12.zdat", {}}};
+  devices_.plug(1);
+  clients_.push_event(std::make_shared<ClientConnected>(1));
+  for (int turn = 0; turn < 5; ++turn) {
+    wait_for_frame_of("S1");
+    core_.enableMultiModelMode(1, models);
+    wait_for_frame_of("archive-12.zdat");
+    devices_.plug(1);  // another object with the same id
+    core_.disableMultiModelMode();
+    std::this_thread::sleep_for(150ms);  // the old runner's last report has come
+    wait_for_frame_of("S1");
+    EXPECT_TRUE(clients_.get_devices().at(0).streaming);
+  }
+}
+
 }  // namespace
