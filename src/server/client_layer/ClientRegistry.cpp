@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <string_view>
 #include <utility>
 
 #include "cameras/capture/transforms/DefaultDeviceTransforms.h"
@@ -235,7 +236,8 @@ std::vector<DeviceInfo> ClientRegistry::alter_device_info_list(const ClientStatu
     if (const Matrix4f* transform = FindDefaultDeviceTransform(client.headset_name(), info.hardware_name)) {
       info.transforms.device = *transform;
     } else {
-      ZELL_LOG(console, info, "No default device transform available for {:.100}", client.headset_name());
+      ZELL_LOG(console, info, "No default device transform available for {}",
+               std::string_view(client.headset_name()).substr(0, 100));
     }
   }
   return list;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <exception>
 #include <stdexcept>
+#include <string_view>
 #include <utility>
 
 #include "foundation/config/ResourceManager.h"
@@ -120,7 +121,7 @@ void CoreLayer::process(const ConfigureTracking& event) {
 void CoreLayer::process(const AggregateHintsUpdate& event) {
   // Many clients can have many of them.
   for (size_t i = 0; i < std::min(event.hints.size(), kMostLoggedHints); ++i)
-    ZELL_LOG(console, info, "Hint received in core layer: {:.100}", event.hints[i]);
+    ZELL_LOG(console, info, "Hint received in core layer: {}", std::string_view(event.hints[i]).substr(0, 100));
   if (event.hints.size() > kMostLoggedHints)
     ZELL_LOG(console, info, "Hints received in core layer: {}", event.hints.size());
   if (const auto runner = runners_.find_serving(event.device_id)) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <numeric>
+#include <string_view>
 #include <tuple>
 
 #include "foundation/log/Logger.h"
@@ -18,7 +19,7 @@ std::vector<std::string> accept_hints(const std::vector<std::string>& hints, Mod
   for (const std::string& hint : hints) {
     const HintSetter setter = find_hint_setter(hint);
     if (!setter) {
-      ZELL_LOG(console, info, "Hint {:.100} is unknown hint string, ignoring", hint);
+      ZELL_LOG(console, info, "Hint {} is unknown hint string, ignoring", std::string_view(hint).substr(0, 100));
     } else if (setter(hint, filter) && !filter.getMatchingModels().empty()) {
       filter.commit();
       accepted.push_back(hint);
