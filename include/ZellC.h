@@ -467,7 +467,8 @@ ZELL_API eZellResult ZellGetTrackingModeEx(ZellConnectionHandle connection, Zell
    eZellPolicyFlag_AllowPauseResume is in force. Any thread. */
 ZELL_API eZellResult ZellSetPause(ZellConnectionHandle connection, bool pause);
 
-/* How sure the tracker must be, from 0 to 1, to begin with a hand and to keep it. Any thread. */
+/* How sure the tracker must be, from 0 to 1, to begin with a hand and to keep it. A null device means the one that was
+   subscribed to first. Any thread. */
 ZELL_API eZellResult ZellSetClassifierThresholds(ZellConnectionHandle connection, float acquire, float release);
 ZELL_API eZellResult ZellSetClassifierThresholdsEx(ZellConnectionHandle connection, ZellDeviceHandle device,
                                                    float acquire, float release);
