@@ -91,10 +91,10 @@ bool TrackingRunner::FrameLoop::retry_after(const std::exception& error) {
   return true;
 }
 
+// Without tracking, a replayed camera would deliver frames faster than any disk can record them.
 void TrackingRunner::FrameLoop::handle_frame_or_rest() {
-  using std::chrono::milliseconds;
-  const Clock::time_point start = Clock::now();
-  if (!handle_next_frame() && Clock::now() - start < milliseconds(1)) std::this_thread::sleep_for(milliseconds(5));
+  const Clock::time_point next_try = Clock::now() + std::chrono::milliseconds(5);
+  if (!handle_next_frame()) std::this_thread::sleep_until(next_try);
 }
 
 bool TrackingRunner::FrameLoop::handle_next_frame() {
@@ -108,11 +108,10 @@ bool TrackingRunner::FrameLoop::handle_next_frame() {
     return false;
   }
   receive_frame(now);
-  if (track(std::move(frame), index)) {
-    counters_.latency =
-        static_cast<uint64_t>(std::chrono::nanoseconds(std::chrono::system_clock::now() - started).count());
-    retry_count_ = 0;
-  }
+  if (!track(std::move(frame), index)) return false;
+  counters_.latency =
+      static_cast<uint64_t>(std::chrono::nanoseconds(std::chrono::system_clock::now() - started).count());
+  retry_count_ = 0;
   return true;
 }
 

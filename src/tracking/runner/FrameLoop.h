@@ -54,7 +54,7 @@ class TrackingRunner::FrameLoop {
   bool retry_after(const std::exception& error);
 
   void handle_frame_or_rest();
-  bool handle_next_frame();  // false when none came
+  bool handle_next_frame();  // false when none came, or one that was only recorded
   void miss_frame(Clock::time_point now);
   void receive_frame(Clock::time_point now);
   bool track(Frame frame, int64_t index);  // false when it was only recorded

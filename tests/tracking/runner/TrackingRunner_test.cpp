@@ -405,10 +405,13 @@ TEST_F(RunnerTest, RecordsWhileItTracks) {
   EXPECT_EQ(std::filesystem::file_size(recordings[0].path),
             16 + recordings[0].frames * 2 * ScriptedDevice::kWidth * ScriptedDevice::kHeight);
 
-  // One that ends by itself gives tracking back.
+  // One that ends by itself gives tracking back. Without tracking, too, no camera is faster than a disk.
+  device_->interval = 0ms;
+  const auto second_start = std::chrono::steady_clock::now();
   runner_->startRecording({.format = "bin2", .num_frames = 50}, true);
   const uint64_t read = device_->frames_read;
   ASSERT_TRUE(reports_.wait_for_frames(3));
+  EXPECT_GE(std::chrono::steady_clock::now() - second_start, 49 * 5ms);
   EXPECT_GE(device_->frames_read, read + 49);
   EXPECT_FALSE(runner_->isRecording());
   runner_->startRecording({.format = "bin2"}, true);
